@@ -1,5 +1,8 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { startApp } from "./app.ts";
+import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
+import { writeJson } from "../src/utils/exact_json.ts";
+import { desktopSize, startApp } from "./app.ts";
+import { finishedTourIds, Player } from "./player.ts";
 
 /** The browser's tours, which are stored as finished. The dashboard's tour still appears. */
 const browserTourIds = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
@@ -74,4 +77,73 @@ test("closes only the topmost layer when the user goes back", async () => {
   // Closing the browser returns the focus to the button that opened it.
   await getButton("Close browser").press("Enter");
   await page.locator(":focus").and(getButton("Browser")).waitFor();
+});
+
+test("closes the filters that the user sees, not those left open in another section or behind a page", async () => {
+  const settings = { kuvo_showCases: finishedTourIds };
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), size: desktopSize, settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
+  const openSection = (name: string) => page.getByRole("link", { name, exact: true }).click();
+  await getButton("Use the local game's key").click();
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await openSection("Awards");
+  await getButton("Show my awards").click();
+  await getButton("Filter").click();
+  await getButton("Close").waitFor();
+  await openSection("Items");
+  await getButton("Filter").click();
+  await getButton("Close").waitFor();
+
+  await openSection("Awards");
+  await getButton("Graph of the awards' rarity").click();
+  await page.locator("[data-page]").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("[data-page]").waitFor({ state: "detached" });
+  await getButton("Close").waitFor();
+  await page.keyboard.press("Escape");
+  await getButton("Filter").waitFor();
+  await openSection("Items");
+  await getButton("Close").waitFor();
+  await page.evaluate(() => history.back());
+  await getButton("Filter").waitFor();
+});
+
+test("leaves a web page's question to the user until they see it", async () => {
+  // The page asks a moment after the key, when the user has already opened a dialog over it.
+  const source = `addEventListener("keydown", ({ key }) => {
+    if (key === "q") setTimeout(() => { location = confirm("Sure?") ? "city.php" : "gym.php" }, 1500);
+  })`;
+  const script = UserScriptModel.fromMetaMap({ name: "Asks late", source }, { time: "end" });
+  const player = await Player.start({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    size: desktopSize,
+    settings: { kuvo_userScriptsList: writeJson([script]), kuvo_userScriptsV2FirstTime: false },
+  });
+  onTestFinished(() => player.end());
+  const { page } = player;
+  const question = page.getByRole("dialog", { name: /says$/, includeHidden: true });
+  const openDialogAndWaitForQuestion = async () => {
+    await player.clickWebPageElement("h4");
+    await page.keyboard.press("q");
+    await player.browserTitleBar.click();
+    await page.getByRole("dialog", { name: "Options" }).waitFor();
+    await question.waitFor({ state: "attached" });
+  };
+  await openDialogAndWaitForQuestion();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await question.getByRole("button", { name: "OK" }).and(page.locator(":focus")).waitFor();
+  // Enter is ignored right after the dialog has closed.
+  await page.waitForTimeout(600);
+  await page.keyboard.press("Enter");
+  await player.waitForTitle("City");
+
+  await openDialogAndWaitForQuestion();
+  await page.evaluate(() => history.back());
+  await page.getByRole("dialog", { name: "Options" }).waitFor({ state: "detached" });
+  await question.waitFor();
+  await page.evaluate(() => history.back());
+  await player.waitForTitle("Gym");
 });

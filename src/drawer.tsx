@@ -14,6 +14,7 @@ import { focusPageContent } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { findLazyPageComponent } from "./widgets/common/opened_pages.tsx";
 import { LoadingPage } from "./widgets/common/status_messages.tsx";
+import { SectionInFrontProvider } from "./widgets/common/use_is_page_visible.ts";
 import { DrawerContent } from "./widgets/drawer/drawer_menu.tsx";
 
 const NotificationSheet = lazyView(async () => {
@@ -112,7 +113,9 @@ export const DrawerPage = observer(() => {
                   outline: "none",
                 }}
               >
-                <SectionPage section={section} sectionProps={drawerState.propsBySection[section]} />
+                <SectionInFrontProvider section={section}>
+                  <SectionPage section={section} sectionProps={drawerState.propsBySection[section]} />
+                </SectionInFrontProvider>
               </div>
             ))}
           </div>

@@ -43,3 +43,25 @@ test("Escape closes an open sheet, also when the focus is in the list beside it"
   cleanup();
   expect([onClose.mock.calls.length, onBack.mock.calls.length]).toEqual([2, 0]);
 });
+
+test("Escape in the browser's half of a split screen leaves the sheet in the app's half open", () => {
+  const onClose = vi.fn();
+  render(
+    <>
+      <div id="app-side">
+        <button type="button">In the app</button>
+        <Modal open disablePortal disableEnforceFocus onClose={onClose}>
+          <p tabIndex={-1}>Filters</p>
+        </Modal>
+      </div>
+      <div id="browser-side">
+        <button type="button">In the browser</button>
+      </div>
+    </>,
+  );
+  fireEvent.keyDown(screen.getByText("In the browser"), { key: "Escape" });
+  expect([onClose.mock.calls.length, onBack.mock.calls.length]).toEqual([0, 1]);
+  fireEvent.keyDown(screen.getByText("In the app"), { key: "Escape" });
+  expect([onClose.mock.calls.length, onBack.mock.calls.length]).toEqual([1, 1]);
+  cleanup();
+});

@@ -8,37 +8,36 @@ import { isTextField } from "./text_field.ts";
 /** Whether the keyboard focus is in a text field, which then handles the Escape key itself. */
 export const isTypingText = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
-/** Returns the topmost open dialog, sheet, menu or step of a tour, except for the question of a tab's web page. */
-export function findTopDialogOrMenu(): HTMLElement | undefined {
-  const layers = document.querySelectorAll<HTMLElement>(
-    ".MuiModal-root:not(.MuiModal-hidden, .k-web *), .driver-popover",
-  );
-  // Ignores invisible layers. A sheet beside its page is hidden together with that page.
-  return [...layers].findLast(
-    (layer) => layer.checkVisibility({ visibilityProperty: true }) && !isDialogOrMenuClosing(layer),
-  );
-}
-/** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
-const isDialogOrMenuClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
-
 /**
- * Closes the topmost layer by sending the Escape key to it. Returns whether a layer was open, even if that layer
- * refuses to close.
+ * Returns the topmost open dialog, sheet, menu or step of a tour. With `isForBrowser`, returns only what lies over the
+ * browser: in split screen, a sheet inside the app's half doesn't.
  */
-function closeTopDialogOrMenu(): boolean {
-  const top = findTopDialogOrMenu();
-  if (!top) return false;
+export function findTopDialogOrMenu({ isForBrowser = false } = {}): HTMLElement | undefined {
+  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root, .driver-popover");
+  return [...layers].findLast((layer) => !isDialogOrMenuClosed(layer) && !(isForBrowser && layer.closest("#app-side")));
+}
+/**
+ * Whether a dialog or sheet is closed, which it also is while another page covers it, or playing its closing animation.
+ * The theme sets `--closes` for that time.
+ */
+const isDialogOrMenuClosed = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
+
+/** Whether the element is in the browser, and the browser is on the screen. */
+const isInVisibleBrowser = (element: Element | null) => element?.closest("#browser-side")?.checkVisibility() === true;
+
+/** Closes a dialog, sheet, menu or tour by sending the Escape key to it. Some dialogs refuse to close. */
+function closeDialogOrMenu(layer: HTMLElement) {
   // Sends both key events, because dialogs close on `keydown` and tours on `keyup`.
   for (const eventType of ["keydown", "keyup"]) {
-    top.dispatchEvent(new KeyboardEvent(eventType, { key: "Escape", bubbles: true, cancelable: true }));
+    layer.dispatchEvent(new KeyboardEvent(eventType, { key: "Escape", bubbles: true, cancelable: true }));
   }
-  return true;
 }
 
 const menuOrTourSelector = '.MuiPopover-root, .MuiDialog-root:has(.MuiDialog-paper[role="menu"]), .driver-popover';
 /** Closes the topmost layer if it is a menu or a step of a tour, in which nothing can be typed. */
 export function closeTopMenuOrTour() {
-  if (findTopDialogOrMenu()?.matches(menuOrTourSelector)) closeTopDialogOrMenu();
+  const top = findTopDialogOrMenu();
+  if (top?.matches(menuOrTourSelector)) closeDialogOrMenu(top);
 }
 
 /**
@@ -76,9 +75,13 @@ export function startHandlingBackNavigation(onBack: (back: BackRequestDetails) =
   };
   window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!isLeaving && (closeTopDialogOrMenu() || onBack({ lastTouchedOrFocusedElement, isFromEscapeKey: false }))) {
-      pushSpareEntries();
-      return;
+    if (!isLeaving) {
+      const top = findTopDialogOrMenu({ isForBrowser: isInVisibleBrowser(lastTouchedOrFocusedElement) });
+      if (top) closeDialogOrMenu(top);
+      if (top || onBack({ lastTouchedOrFocusedElement, isFromEscapeKey: false })) {
+        pushSpareEntries();
+        return;
+      }
     }
     isLeaving = countSpareEntries() > 0;
     if (isLeaving) history.go(-countSpareEntries());
@@ -86,10 +89,10 @@ export function startHandlingBackNavigation(onBack: (back: BackRequestDetails) =
   });
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
-    const top = findTopDialogOrMenu();
+    const top = findTopDialogOrMenu({ isForBrowser: isInVisibleBrowser(event.target as Element) });
     if (!top) onBack({ lastTouchedOrFocusedElement, isFromEscapeKey: true });
     // Closes an open sheet while the focus is in the page beside the sheet. A dialog with the focus handles the key
     // itself.
-    else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopDialogOrMenu();
+    else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeDialogOrMenu(top);
   });
 }

@@ -54,7 +54,7 @@ import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
 /** The alerts page: switches for the alert server's alerts, for chat notifications and for live updates. */
 const AlertsSettings = observer(() => {
   const [state] = useState(() => new AlertsSettingsState());
-  const isVisible = useIsPageVisible("alerts");
+  const isVisible = useIsPageVisible();
   const { hasCloud } = platform().config;
   useEffect(() => {
     if (!isVisible) return;

@@ -8,6 +8,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
+import { SectionInFrontProvider } from "../../widgets/common/use_is_page_visible.ts";
 import { AwardProgressAndDate } from "./award_progress.tsx";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
@@ -33,7 +34,11 @@ const createAward = (id: string, name: string) =>
 async function openAwards() {
   await signIn(app.game.firstPlayerApiKey);
   act(() => the("DrawerPageState").openSection("awards"));
-  render(<AwardsPage />);
+  render(
+    <SectionInFrontProvider section="awards">
+      <AwardsPage />
+    </SectionInFrontProvider>,
+  );
   fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
   await screen.findByText("AWARDS LIST");
 }

@@ -100,7 +100,7 @@ export default AwardsPage;
 const AwardsPageForOneUser = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isVisible = useIsPageVisible("awards");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("awards");

@@ -19,7 +19,8 @@ import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible, useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
+import { useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
+import { SectionInFrontProvider, useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
@@ -112,13 +113,17 @@ test("calls a tab's leave callback when another section opens, but not for anoth
   const onLeaveSection = vi.fn();
   const TabWithLeaveCallback = observer(() => {
     useOnLeaveSection(onLeaveSection);
-    return <p>{useIsTabVisible() ? "in front" : "covered"}</p>;
+    return <p>{useIsPageVisible() ? "in front" : "covered"}</p>;
   });
   const tabs = [TabWithLeaveCallback, ThirdTabView].map(
     (View, id): ChainingTab => ({ id, label: `Tab ${id}`, analyticsName: "", icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);
-  render(<ChainingTabs tabs={tabs} />);
+  render(
+    <SectionInFrontProvider section="chaining">
+      <ChainingTabs tabs={tabs} />
+    </SectionInFrontProvider>,
+  );
   await screen.findByText("in front");
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: true })));
   await screen.findByText("covered");

@@ -5,6 +5,7 @@ import type { ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { createTestApp, registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
+import { SectionInFrontProvider } from "../../widgets/common/use_is_page_visible.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
 test("reloads by itself until a source answers, and keeps the stocks when a later refresh fails", async () => {
@@ -97,7 +98,11 @@ test("closes its messages when another page covers it, shows none behind it, and
   app.cloud.readRealtimeValue = readCloudCopy as never;
   app.http.request = () => Promise.reject(new Error("away"));
   act(() => the("DrawerPageState").openSection("travel"));
-  render(<ForeignStockPage />);
+  render(
+    <SectionInFrontProvider section="travel">
+      <ForeignStockPage />
+    </SectionInFrontProvider>,
+  );
   await screen.findByText("CACHED DATA");
   expect(openToasts).toEqual(["SHOWING CACHED DATA"]);
 

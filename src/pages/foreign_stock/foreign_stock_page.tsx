@@ -94,9 +94,9 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);
-  const isInFront = useIsPageInFront("travel");
+  const isInFront = useIsPageInFront();
   useEffect(() => pageState.setInFront(isInFront), [pageState, isInFront]);
-  const isVisible = useIsPageVisible("travel");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (isVisible) unawaited(pageState.loadIfStale, "foreign stocks");
   }, [pageState, isVisible]);

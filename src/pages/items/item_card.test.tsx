@@ -8,6 +8,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { SectionInFrontProvider } from "../../widgets/common/use_is_page_visible.ts";
 import ItemsPage from "./items_page.tsx";
 
 type MarketResponse = MarketItemMarketResponse | ApiError;
@@ -45,7 +46,11 @@ const getDetailsText = () => document.querySelector(".k-opening-body")?.textCont
 async function showItem(values: Partial<Item> = {}) {
   const item = { ...Item.createEmptyRecord(), name: "Cup", description: "A cup.", tradeable: true, ...values };
   registerMock("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
-  render(<ItemsPage />);
+  render(
+    <SectionInFrontProvider section="items">
+      <ItemsPage />
+    </SectionInFrontProvider>,
+  );
   await screen.findByRole("article", { name: "Cup" });
 }
 

@@ -19,7 +19,7 @@ const maxShownOffers = 3;
 export const ItemDetails = observer(
   ({ pageState, searchableItem: { id, item } }: { pageState: GameItemsPageState; searchableItem: SearchableItem }) => {
     const offers = item.tradeable ? pageState.getMarketOffersState(id) : null;
-    const isVisible = useIsPageVisible("items");
+    const isVisible = useIsPageVisible();
     useEffect(() => {
       if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
     }, [isVisible, offers]);

@@ -34,7 +34,7 @@ const minResultsWithoutExtraSpace = 12;
 const ItemsPage = observer(() => {
   const [pageState] = useState(() => new GameItemsPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isVisible = useIsPageVisible("items");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("items");

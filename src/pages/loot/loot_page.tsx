@@ -51,7 +51,7 @@ const LootPageWithDatabase = observer(() => {
   const [pageState] = useState(() => new LootPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
-  const isVisible = useIsPageVisible("loot");
+  const isVisible = useIsPageVisible();
   const { playerId } = the("UserController");
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has reminders of their own
   useEffect(() => {

@@ -60,7 +60,7 @@ const ProfilePageForOneUser = observer(() => {
   useDashboardRefreshes(page);
   const { canShowCards, hasValidData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
-  const isVisible = useIsPageVisible("profile");
+  const isVisible = useIsPageVisible();
   const isDashboardShown = canShowCards && hasValidData && isVisible;
   useEffect(() => {
     if (!isDashboardShown) return;

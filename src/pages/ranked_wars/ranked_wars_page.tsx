@@ -46,7 +46,7 @@ const refreshIntervalSeconds = 60;
 const RankedWarsPage = observer(() => {
   const [state] = useState(() => new RankedWarsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isVisible = useIsPageVisible("rankedWars");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (!isVisible) return;
     if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");

@@ -11,12 +11,12 @@ import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
 import { getManageSpiesActions } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
@@ -38,7 +38,7 @@ const openRetalsInfoDialog = () => showDialog("RetalsInfoDialog", {});
 /** Lists players who recently attacked the user's faction and can be attacked in retaliation. */
 const RetalsPage = observer(() => {
   const retalsController = the("RetalsController");
-  const isTabVisible = useIsTabVisible();
+  const isTabVisible = useIsPageVisible();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const menuActions = getManageSpiesActions();
   useEffect(() => (isTabVisible ? retalsController.startUpdating() : undefined), [isTabVisible, retalsController]);

@@ -17,7 +17,7 @@ const placementCheckIntervalSeconds = 3;
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
 const PlaceOrRemoveWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
-  const isVisible = useIsPageVisible("settings");
+  const isVisible = useIsPageVisible();
   const updateIsPlaced = async () =>
     setIsWidgetPlaced((await platform().widgets.getRecentlyOpenWidgets()).includes(widget));
   useEffect(() => {

@@ -20,6 +20,7 @@ import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { PageHandleContext } from "../../widgets/common/page_handle.ts";
+import { SectionInFrontProvider } from "../../widgets/common/use_is_page_visible.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 import AlternativeKeysPage from "./alternative_keys_page.tsx";
@@ -180,7 +181,11 @@ test("keeps the stored key after an error that says nothing about the key, and r
 
 test("asks for a new key in an empty field if the game rejects the stored one", async () => {
   signInPlayer();
-  render(<SettingsPage />);
+  render(
+    <SectionInFrontProvider section="settings">
+      <SettingsPage />
+    </SectionInFrontProvider>,
+  );
   await screen.findByText("Otter [7]");
   act(() => void the("Navigation").openPage("AlternativeKeysPage", {}));
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';

@@ -60,7 +60,7 @@ const SettingsPage = observer(() => {
   const loginState = useMemo(() => new NativeLoginWidgetState(), [playerId]);
   const [settingsSections] = useState(() => sectionFactories.map((createSection) => () => createSection(state)));
   useEffect(() => analytics.logScreenView("settings"), []);
-  const isVisible = useIsPageVisible("settings");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.

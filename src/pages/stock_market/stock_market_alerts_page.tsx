@@ -36,7 +36,7 @@ const StockMarketContent = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
-  const isVisible = useIsPageVisible("stockMarket");
+  const isVisible = useIsPageVisible();
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("stockMarket");

@@ -8,7 +8,6 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { attackSortOptions } from "../../providers/targets/attacks_provider.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -21,6 +20,7 @@ import {
   StaleNotice,
   TryAgainButton,
 } from "../../widgets/common/status_messages.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
@@ -39,7 +39,7 @@ const AttacksPage = observer(() => {
   const { isHidingExistingTargets, setHidingExistingTargets, filterText, setFilterText } = attacksProvider;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isTabVisible = useIsTabVisible();
+  const isTabVisible = useIsPageVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
     // Reloads whenever the user returns to this tab of the chaining section: there may have been new attacks.

@@ -17,7 +17,6 @@ import { hasActiveTargetRangeFilters } from "../../providers/targets/target_filt
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -25,6 +24,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
@@ -48,7 +48,7 @@ const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => (
 const TargetsPage = observer(() => {
   const { listSettings, targetList, fetchBattleScoresIfPreferred } = the("TargetsProvider");
   useRetryEvery30Seconds(
-    useIsTabVisible() && find("FFScouterCacheController")?.isServiceUnavailable === true,
+    useIsPageVisible() && find("FFScouterCacheController")?.isServiceUnavailable === true,
     fetchBattleScoresIfPreferred,
   );
   const nameSearch = useNameSearchElements("Targets", listSettings);

@@ -8,6 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
+import { SectionInFrontProvider } from "../../widgets/common/use_is_page_visible.ts";
 import TravelPage from "./travel_page.tsx";
 
 const now = 1_700_000_000;
@@ -58,7 +59,11 @@ const advanceClock = (seconds: number) =>
 
 test("requests the status only on the ground and near a landing, while the page is visible", async () => {
   gameResponse = createFlight("Japan", 600);
-  render(<TravelPage />);
+  render(
+    <SectionInFrontProvider section="travel">
+      <TravelPage />
+    </SectionInFrontProvider>,
+  );
   await screen.findByText("Arriving in Japan at:");
   const requestCountBefore = fetchStatusMock.mock.calls.length;
   await advanceClock(100);

@@ -61,7 +61,7 @@ interface PageStateProps {
 const TravelContent = observer(() => {
   const [state] = useState(() => new TravelPageState());
   const hasApiKey = the("UserController").apiKey !== "";
-  const shouldRefresh = useIsPageVisible("travel") && hasApiKey;
+  const shouldRefresh = useIsPageVisible() && hasApiKey;
   useEffect(() => {
     if (!shouldRefresh) return;
     unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");

@@ -18,12 +18,13 @@ import { hasActiveRangeFiltersOrWeights } from "../../providers/war/war_filters.
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible, useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
+import { useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { getEnabledReviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { getManageSpiesActions } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActiveHours } from "./enemy_activity.tsx";
@@ -58,7 +59,7 @@ const WarPage = observer(() => {
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [usesPlayerId, setUsesPlayerId] = useState(false);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isTabVisible = useIsTabVisible();
+  const isTabVisible = useIsPageVisible();
   useEffect(() => {
     if (!isTabVisible) return;
     const stopAutoRefresh = state.startAutoRefresh();

@@ -8,10 +8,10 @@ import { clock } from "../../utils/clock.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
+import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";
@@ -19,7 +19,7 @@ import { WarCard } from "./war_card.tsx";
 /** Message for a roster without enemy factions. Offers to add the opponent from the user's current ranked war. */
 const NoEnemyMessage = observer(({ onAddFaction }: Pick<WarRosterProps, "onAddFaction">) => {
   const [rankedWars] = useState(() => new RankedWarsState());
-  const isTabVisible = useIsTabVisible();
+  const isTabVisible = useIsPageVisible();
   useEffect(() => {
     if (isTabVisible) unawaited(rankedWars.fetchWars, "ranked wars");
   }, [rankedWars, isTabVisible]);

@@ -1,6 +1,5 @@
-import { createContext, useContext, useEffect } from "react";
+import { createContext, useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { useIsPageVisible } from "../common/use_is_page_visible.ts";
 
 /** Context of a tab in the chaining section: whether it is the selected one. All tabs of the section stay mounted. */
 export const IsSelectedTabContext = createContext(true);
@@ -13,10 +12,4 @@ export const IsSelectedTabContext = createContext(true);
 export function useOnLeaveSection(onLeave: () => void) {
   const isSectionOpen = the("DrawerPageState").currentSection === "chaining";
   useEffect(() => (isSectionOpen ? onLeave : undefined), [isSectionOpen, onLeave]);
-}
-
-/** Returns whether the user sees the tab that contains this view. Only for `observer` components. */
-export function useIsTabVisible(): boolean {
-  const isSectionVisible = useIsPageVisible("chaining");
-  return useContext(IsSelectedTabContext) && isSectionVisible;
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { InFrontProvider } from "./use_is_page_visible.ts";
 
 interface Props {
   index: number;
@@ -32,7 +33,7 @@ export function AnimatedIndexedStack({ index, children }: Props) {
           style={{ position: "absolute", inset: 0, visibility: childIndex === visibleIndex ? "visible" : "hidden" }}
           inert={childIndex !== visibleIndex}
         >
-          {child.view}
+          <InFrontProvider isInFront={childIndex === visibleIndex}>{child.view}</InFrontProvider>
         </div>
       ))}
     </div>

@@ -2,7 +2,7 @@ import Modal from "@mui/material/Modal";
 import { observer } from "mobx-react-lite";
 import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { findPageLoader } from "../../config/pages.ts";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import type { OpenedPageOrDialog } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
@@ -11,6 +11,7 @@ import { focusPageContent } from "./focus_page.ts";
 import { lazyView } from "./lazy_view.tsx";
 import { PageHandleContext, useBackHandlerWhileOnTop, usePageHandle } from "./page_handle.ts";
 import { LoadingPage } from "./status_messages.tsx";
+import { InFrontProvider, isBrowserOverApp } from "./use_is_page_visible.ts";
 
 type PageComponent = ComponentType<object>;
 
@@ -67,7 +68,7 @@ interface PageLayerProps {
  * Contains one of the opened pages; only the last one is visible. Moves the keyboard focus into a page that opens, even
  * if its file doesn't load, and back to the former element when the page closes.
  */
-function PageLayer({ page: { name, coversDialogs }, isOnTop, children }: PageLayerProps) {
+const PageLayer = observer(({ page: { name, coversDialogs }, isOnTop, children }: PageLayerProps) => {
   const layerRef = useRef<HTMLDivElement>(null);
   // The element that had the focus before. Determined during the first render, because the page below is hidden
   // afterwards and loses the focus.
@@ -86,30 +87,26 @@ function PageLayer({ page: { name, coversDialogs }, isOnTop, children }: PageLay
       style={{ position: "absolute", inset: 0, display: isOnTop ? "block" : "none", outline: "none" }}
       data-page={name}
     >
-      {children}
+      <InFrontProvider isInFront={isOnTop && !isBrowserOverApp()}>{children}</InFrontProvider>
     </div>
   );
   return coversDialogs ? <UrgentPageLayer>{layerElement}</UrgentPageLayer> : layerElement;
-}
+});
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
-const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
-  const browser = find("WebViewProvider");
-  const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
-  return (
-    <Modal
-      open={!isCovered}
-      keepMounted
-      hideBackdrop
-      disableRestoreFocus
-      onClose={(event: KeyboardEvent) =>
-        !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emitInMicrotask(true)
-      }
-    >
-      {children}
-    </Modal>
-  );
-});
+const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => (
+  <Modal
+    open={!isBrowserOverApp()}
+    keepMounted
+    hideBackdrop
+    disableRestoreFocus
+    onClose={(event: KeyboardEvent) =>
+      !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emitInMicrotask(true)
+    }
+  >
+    {children}
+  </Modal>
+));
 
 /** Renders the dialogs that were opened with `Navigation.openDialog`. */
 export const OpenedDialogs = observer(() => {

@@ -5,6 +5,8 @@ import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { useCloseForAlerts } from "./use_close_for_alerts.ts";
+import { useIsPageInFront } from "./use_is_page_visible.ts";
+import { useRestoreFocus } from "./use_restore_focus.ts";
 
 interface Props {
   open: boolean;
@@ -72,7 +74,9 @@ export const Sheet = observer(
     const isAtRight = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isBesidePage = isAtRight && !isAboveDialogs;
     const isInsidePage = isBesidePage || isAboveFilterBar;
+    const isCovered = !useIsPageInFront() && isInsidePage;
     useCloseForAlerts(open && !isInsidePage, onClose);
+    useRestoreFocus(open);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
     const [isFullyClosed, setIsFullyClosed] = useState(!open);
     /**
@@ -96,7 +100,15 @@ export const Sheet = observer(
           // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
           // doesn't hide the list from screen readers.
           // Other sheets are added to the document when they open, which places them above the dialogs opened before.
-          ModalProps={{ container: isInsidePage ? container : undefined, keepMounted: isInsidePage }}
+          ModalProps={{
+            container: isInsidePage ? container : undefined,
+            keepMounted: isInsidePage,
+            disableRestoreFocus: true,
+            // Leaves the focus where it is when the user returns to a page whose sheet is still open.
+            disableAutoFocus: !isFullyClosed,
+            // Lets Escape and "back" ignore a sheet whose page is covered. The sheet itself stays as it is.
+            ...(isCovered && { open: false, closeAfterTransition: false }),
+          }}
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
           open={open && container !== null}
           onOpen={() => undefined}

@@ -141,7 +141,7 @@ const moveAnimationMs = 200;
  * Elements that toasts must not cover: buttons and the focused field of a dialog, and whatever views mark as
  * `uncoveredButtons`.
  */
-const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, textarea):focus, ${getLayoutPartSelector("uncoveredButtons")}`;
+const uncoveredSelector = `.MuiDialogActions-root, :is(.MuiDialog-root, .k-question) :is(input, textarea):focus, ${getLayoutPartSelector("uncoveredButtons")}`;
 
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {

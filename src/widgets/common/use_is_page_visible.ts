@@ -1,7 +1,7 @@
-import { useSyncExternalStore } from "react";
+import { observer } from "mobx-react-lite";
+import { createContext, createElement, type ReactNode, useContext, useSyncExternalStore } from "react";
 import { find, the } from "../../config/registry.ts";
 import type { DrawerSection } from "../../models/drawer_section.ts";
-import { usePageHandle } from "./page_handle.ts";
 
 function listenToVisibility(onStoreChange: () => void) {
   document.addEventListener("visibilitychange", onStoreChange);
@@ -11,20 +11,45 @@ function listenToVisibility(onStoreChange: () => void) {
 /** Returns whether the whole app is invisible: behind another window or tab, or because the screen is off. */
 export const useIsAppHidden = (): boolean => useSyncExternalStore(listenToVisibility, () => document.hidden);
 
+const IsInFrontContext = createContext(true);
+
 /**
- * Returns whether the page that contains this view is in front of the app's other pages and not covered by the browser:
- * the given drawer section or a page over it. Only for `observer` components.
+ * Returns whether the drawer section, page or tab that contains this view is in front: neither another one nor the
+ * browser covers it. A dialog over it doesn't count.
  */
-export function useIsPageInFront(section: DrawerSection): boolean {
-  const { id } = usePageHandle();
-  const browser = find("WebViewProvider");
-  const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
-  const isOnTop = the("Navigation").pages.at(-1)?.id === id;
-  return !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").currentSection === section);
+export const useIsPageInFront = () => useContext(IsInFrontContext);
+
+/** Returns whether the user sees the drawer section, page or tab that contains this view. */
+export function useIsPageVisible(): boolean {
+  const isHidden = useIsAppHidden();
+  return useIsPageInFront() && !isHidden;
 }
 
-/** Returns whether the user sees the page that contains this view. Only for `observer` components. */
-export function useIsPageVisible(section: DrawerSection): boolean {
-  const isHidden = useIsAppHidden();
-  return useIsPageInFront(section) && !isHidden;
+interface InFrontProviderProps {
+  isInFront: boolean;
+  children: ReactNode;
 }
+
+/**
+ * Tells the views inside whether they are in front. Surrounds everything that stays mounted while something else covers
+ * it. If one of several nested providers is covered, all views inside are.
+ */
+export function InFrontProvider({ isInFront, children }: InFrontProviderProps) {
+  const isOuterInFront = useIsPageInFront();
+  return createElement(IsInFrontContext, { value: isInFront && isOuterInFront }, children);
+}
+
+/** Returns whether the browser covers the app, which it doesn't in split screen. Only for `observer` components. */
+export function isBrowserOverApp(): boolean {
+  const browser = find("WebViewProvider");
+  return browser?.browserShowInForeground === true && !browser.webViewSplitActive;
+}
+
+/** Tells the views of a drawer section whether the section is in front. */
+export const SectionInFrontProvider = observer(
+  ({ section, children }: { section: DrawerSection; children: ReactNode }) => {
+    const isCurrentSection = the("DrawerPageState").currentSection === section;
+    const isInFront = isCurrentSection && the("Navigation").currentRouteHasDrawer && !isBrowserOverApp();
+    return createElement(InFrontProvider, { isInFront, children });
+  },
+);

@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /**
  * Ignores Enter on this element for half a second. After closing a dialog by Enter, a second press would open it again.
  */
-async function ignoreEnterBriefly(element: HTMLElement) {
+export async function ignoreEnterBriefly(element: HTMLElement) {
   // Compares the target, as the element may be the page's body, which contains the next dialog.
   const ignoreEnter = (event: KeyboardEvent) =>
     event.key === "Enter" && event.target === element && event.preventDefault();

@@ -12,7 +12,10 @@ import { WebPageOutsideTabsState } from "./web_page_state.ts";
 
 const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
 
-/** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
+/**
+ * Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. "Back" and
+ * Escape only cancel a question of the web page.
+ */
 const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageDialog"]) => {
   const { close } = usePageHandle<"WebPageDialog">();
   const [page] = useState(
@@ -22,7 +25,11 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
   const { controller, errorMessage, loadedPageFraction } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
   return (
-    <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
+    <Dialog
+      open
+      onClose={(_, reason) => reason === "escapeKeyDown" && controller.questions.cancelFirst()}
+      slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}
+    >
       {title && <h2 className="k-cut">{title}</h2>}
       <div className="k-load">
         {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}

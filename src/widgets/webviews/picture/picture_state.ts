@@ -561,7 +561,7 @@ export class PictureState {
       altKey ||
       isShortcutForApp ||
       this.#containerElement?.inert ||
-      findTopDialogOrMenu()
+      findTopDialogOrMenu({ isForBrowser: true })
     )
       return;
     // Leaves Tab to the app. While a button in the browser's bars has the focus, only scrolling keys go to the web

@@ -1,15 +1,16 @@
 import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { viewHandlersById } from "../../../providers/web_view/view_handlers.ts";
 import { Icon } from "../../common/icon.tsx";
+import { keepFocus } from "../../common/keep_focus.ts";
 import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
 import { DateOrColorPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
 import { getMenuPositionStyle } from "./selection_menu.ts";
-import { WebPageQuestionDialog } from "./web_page_question.tsx";
+import { WebPageQuestionView } from "./web_page_question.tsx";
 
 interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
@@ -72,9 +73,7 @@ export const PictureView = observer((props: Props) => {
         <SelectListDialog state={state} />
         <DateOrColorPickerDialog state={state} />
       </div>
-      {question && (
-        <WebPageQuestionDialog key={question.id} question={question} container={containerRef.current!.parentElement!} />
-      )}
+      {question && <WebPageQuestionView key={question.id} question={question} />}
     </>
   );
 });
@@ -128,12 +127,6 @@ function Tooltip({ text, x, y, picture }: { text: string; x: number; y: number; 
   );
 }
 
-/**
- * Keeps the focus in its field when the menu is tapped. Otherwise a phone's keyboard would close, and the next text
- * would be lost.
- */
-const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
-
 /** Shows a menu for the selected text, and two handles at its ends if it was selected by touch. */
 const SelectionControls = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selectionEdges, sendToHost } = state;
@@ -186,7 +179,7 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
         role="group"
         className="k-selection"
         style={getMenuPositionStyle(selectionEdges, pictureSize)}
-        onMouseDown={preventFocusLoss}
+        onMouseDown={keepFocus}
       >
         {editable && !isEmpty && renderButton("Cut", () => sendToHost({ is: "copy", cut: true }))}
         {!isEmpty && renderButton("Copy", () => sendToHost({ is: "copy", cut: false }))}

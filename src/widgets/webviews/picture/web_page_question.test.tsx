@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
-import { WebPageQuestionDialog } from "./web_page_question.tsx";
+import { WebPageQuestionView } from "./web_page_question.tsx";
 
 afterEach(() => {
   cleanup();
@@ -11,11 +11,11 @@ afterEach(() => {
 function ask(details: Parameters<WebPageQuestions["ask"]>[0]) {
   const questions = new WebPageQuestions();
   const answer = questions.ask(details);
-  const { unmount } = render(<WebPageQuestionDialog question={questions.first!} container={document.body} />);
+  const { unmount } = render(<WebPageQuestionView question={questions.first!} />);
   return {
     answer,
     unmount,
-    renderAgain: () => render(<WebPageQuestionDialog question={questions.first!} container={document.body} />),
+    renderAgain: () => render(<WebPageQuestionView question={questions.first!} />),
   };
 }
 

@@ -55,20 +55,22 @@ export function startHandlingBrowserShortcuts(): () => void {
       // Leaves the key to the app's own text fields and menus.
       const isForWebPage =
         target.closest(".k-picture") !== null || !(isTypingText(target) || target.closest(".k-menu"));
-      if (isForWebPage && !findTopDialogOrMenu() && browser.closeFindBarMenuOrFullScreen()) stopEvent(event);
+      if (isForWebPage && !findTopDialogOrMenu({ isForBrowser: true }) && browser.closeFindBarMenuOrFullScreen())
+        stopEvent(event);
       return;
     }
     const runAction = findShortcutAction(event);
     if (!runAction) return;
     stopEvent(event);
-    if (!event.repeat && !findTopDialogOrMenu()) runAction();
+    if (!event.repeat && !findTopDialogOrMenu({ isForBrowser: true })) runAction();
   };
 
   const onMouseButton = (event: MouseEvent) => {
     const { button, target, type } = event;
     if (button !== backMouseButton && button !== forwardMouseButton) return;
     // Leaves the buttons to the app's side, and to dialogs, which "back" closes.
-    if (!(target instanceof Element) || !target.closest("#browser-side") || findTopDialogOrMenu()) return;
+    if (!(target instanceof Element) || !target.closest("#browser-side") || findTopDialogOrMenu({ isForBrowser: true }))
+      return;
     stopEvent(event);
     if (type !== "mouseup") return;
     if (button === backMouseButton) browser.tryGoBack();
