@@ -54,6 +54,8 @@ test("reports a change of a watched player once, over the browser and over the d
   await stakeoutAlert.getByText("OdetteMarsh has been hospitalized!").waitFor();
   expect(await lifeLimitField.inputValue()).toBe("4");
   await stakeoutAlert.getByRole("button", { name: "Silence" }).tap();
+  // The field keeps the focus.
+  await page.keyboard.press("Enter");
   await player.getButton("Percentage: 4").waitFor();
   await tapButton("Deactivate");
   await page.getByText("Stakeouts alerts re-enabled!").waitFor();

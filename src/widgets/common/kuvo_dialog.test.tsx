@@ -61,3 +61,20 @@ test("focuses the dialog's text, so that the keyboard scrolls it, unless a field
   // biome-ignore lint/a11y/noAutofocus: dialogs with a single field do the same
   expect(getFocusedElement(<input autoFocus />)?.tagName).toBe("INPUT");
 });
+
+test("focuses the first text field of a dialog for typing, and selects a short text so that typing replaces it", () => {
+  const getSelectedText = (field: ReactNode) => {
+    render(
+      <KuvoDialog name="Dialog" isForTyping onClose={vi.fn()}>
+        <input type="checkbox" />
+        <input disabled />
+        {field}
+      </KuvoDialog>,
+    );
+    const { value, selectionStart, selectionEnd } = document.activeElement as HTMLInputElement;
+    cleanup();
+    return [value, value.slice(selectionStart!, selectionEnd!), selectionEnd];
+  };
+  expect(getSelectedText(<input defaultValue="20" />)).toEqual(["20", "20", 2]);
+  expect(getSelectedText(<textarea defaultValue="Hits hard" />)).toEqual(["Hits hard", "", 9]);
+});
