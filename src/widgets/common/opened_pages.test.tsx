@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { observable, runInAction } from "mobx";
 import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
 import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
@@ -91,8 +92,9 @@ test("moves the focus into an opened page and back to where it was, unless anoth
   expect(document.activeElement).toBe(screen.getByRole("textbox"));
 });
 
-test("shows an urgent page over an open dialog, and the dialog's state is kept", async () => {
+test("shows an urgent page over an open dialog, and the dialog's state is kept; only the browser covers it", async () => {
   createRegistry();
+  const browser = registerMock("WebViewProvider", observable({ browserShowInForeground: false }));
   const dialog = (
     <KuvoDialog name="Dialog" onClose={() => undefined}>
       <input />
@@ -112,8 +114,14 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   fireEvent.change(await screen.findByRole("textbox"), { target: { value: "95" } });
   act(() => void navigation.openPage("WebViewPanic", {} as never, true));
   // `findByRole` only finds the page's button if the dialog below the page doesn't hide it from screen readers.
-  await screen.findByRole("button", { name: "Attack" });
+  const attackButton = await screen.findByRole("button", { name: "Attack" });
   expect(screen.queryByRole("textbox")).toBeNull();
+  const showBrowser = (isInFront: boolean) =>
+    act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: isInFront })));
+  showBrowser(true);
+  expect(attackButton.checkVisibility()).toBe(false);
+  showBrowser(false);
+  expect(attackButton.checkVisibility()).toBe(true);
   act(() => void navigation.openPage("ShortcutsPage", {}));
   await screen.findByRole("button", { name: "Add" });
   act(navigation.closeAllPages);

@@ -94,19 +94,24 @@ const PageLayer = observer(({ page: { name, coversDialogs }, isOnTop, children }
 });
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
-const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => (
-  <Modal
-    open={!isBrowserOverApp()}
-    keepMounted
-    hideBackdrop
-    disableRestoreFocus
-    onClose={(event: KeyboardEvent) =>
-      !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emitInMicrotask(true)
-    }
-  >
-    {children}
-  </Modal>
-));
+const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
+  const isCovered = isBrowserOverApp();
+  return (
+    <Modal
+      open={!isCovered}
+      keepMounted
+      // MUI hides a closed dialog only after its closing animation, which this one doesn't have.
+      style={{ display: isCovered ? "none" : undefined }}
+      hideBackdrop
+      disableRestoreFocus
+      onClose={(event: KeyboardEvent) =>
+        !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emitInMicrotask(true)
+      }
+    >
+      {children}
+    </Modal>
+  );
+});
 
 /** Renders the dialogs that were opened with `Navigation.openDialog`. */
 export const OpenedDialogs = observer(() => {
