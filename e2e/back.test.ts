@@ -111,10 +111,13 @@ test("closes the filters that the user sees, not those left open in another sect
 });
 
 test("leaves a web page's question to the user until they see it", async () => {
-  // The page asks a moment after the key, when the user has already opened a dialog over it.
-  const source = `addEventListener("keydown", ({ key }) => {
-    if (key === "q") setTimeout(() => { location = confirm("Sure?") ? "city.php" : "gym.php" }, 1500);
-  })`;
+  // After "q", the page asks when the user has already opened a dialog over it. After "w", it asks behind a new tab.
+  const source = `
+    const ask = () => { location = confirm("Sure?") ? "city.php" : "gym.php" };
+    addEventListener("keydown", ({ key }) => {
+      if (key === "w") open("events.php");
+      if ("qw".includes(key)) setTimeout(ask, key === "q" ? 1500 : 0);
+    })`;
   const script = UserScriptModel.fromMetaMap({ name: "Asks late", source }, { time: "end" });
   const player = await Player.start({
     browserOrWebSocketUrl: inject("sharedBrowserAddress"),
@@ -146,4 +149,13 @@ test("leaves a web page's question to the user until they see it", async () => {
   await question.waitFor();
   await page.evaluate(() => history.back());
   await player.waitForTitle("Gym");
+
+  // The question also blocks the new tab, which runs in the same process.
+  await player.clickWebPageElement("h4", { path: "gym.php" });
+  await page.keyboard.press("w");
+  await player.getButton("Show the question").click();
+  await question.getByRole("button", { name: "OK" }).click();
+  await player.waitForTitle("City");
+  await page.locator(".k-strip .k-tile[aria-label]:not([aria-label='New tab'])").last().click();
+  await player.waitForTitle("Events");
 });

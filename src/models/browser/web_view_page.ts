@@ -110,7 +110,7 @@ export interface WebViewPage extends WebPageInAnyBrowser {
   /** Shows the tab, and asks whether to close it although the user could lose what they have entered there. */
   askBeforeClosing?(): Promise<boolean>;
   /** The web page's open questions to the user. */
-  readonly questions?: { readonly first: object | undefined; cancelFirst(): boolean };
+  readonly questions?: { readonly first: object | undefined; readonly isBlocking: boolean; cancelFirst(): boolean };
   dispose(): void;
 }
 

@@ -42,6 +42,11 @@ export class WebPageQuestions {
     return this._open[0];
   }
 
+  /** Whether a script of the web page waits for the answer, so that the page's whole process stands still. */
+  get isBlocking(): boolean {
+    return this._open.some(({ number }) => number !== undefined);
+  }
+
   /** Asks the user. See `WebPageQuestion.close` for the result. */
   ask(details: QuestionDetails): Promise<TypedFields | null | undefined> {
     return new Promise((done) => {

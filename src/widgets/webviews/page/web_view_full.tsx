@@ -27,6 +27,7 @@ import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { isBrowserUsingKeyboard } from "../screen/browser_shortcuts.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
+import { BlockedPageNotice } from "./blocked_page_notice.tsx";
 import { PageBarButtons, PagePanels } from "./page_tools.tsx";
 import { useBarSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -103,6 +104,7 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
           onLinkOrImageLongPress={page.onLongPress}
         />
       )}
+      {shown && <BlockedPageNotice page={page} />}
     </>
   );
 });
