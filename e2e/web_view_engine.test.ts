@@ -2563,7 +2563,7 @@ test("deletes a file whose download begins after its page was left", async () =>
   await views.loadUrl(id, "http://other.test/next");
   await waitUntilLoaded(id, "/next");
   pageLeft.resolve();
-  const folder = `${platform.folder}/temporary/downloads`;
+  const folder = `${platform.folder}/host/temporary/downloads`;
   const listDownloads = () => readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
   await vi.waitFor(() => expect(listDownloads()).toHaveLength(1));
   await vi.waitFor(() => expect(listDownloads()).toEqual([]), { timeout: 10_000, interval: 200 });

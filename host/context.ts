@@ -18,7 +18,7 @@ export interface SignedInBrowser {
  */
 export interface HostContext {
   /**
-   * The folder with the player's data. It has the subfolders "documents", "temporary", "host" (stores, secrets) and
+   * The folder with the player's data. It has the subfolders "documents", "host" (stores, secrets, temporary files) and
    * "browser" (Chromium).
    */
   folder: string;

@@ -18,8 +18,11 @@ function writeFiles(...names: string[]) {
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-player-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFiles("host/sessions.json", "host/secrets.json", "browser/Cookies", "sandbox/world.json");
-  writeFileSync(join(folder, "sandbox/world.json"), JSON.stringify({ players: [{ id: 7, key: "localKey" }] }));
+  writeFiles("host/sessions.json", "host/secrets.json", "browser/Default/Cookies", "sandbox/world.json");
+  writeFileSync(
+    join(folder, "sandbox/world.json"),
+    JSON.stringify({ players: [{ id: 7, key: "localKey", moreKeys: ["newKey"] }] }),
+  );
 });
 
 const readTheme = (isLocalGame: boolean) =>
@@ -27,6 +30,7 @@ const readTheme = (isLocalGame: boolean) =>
 
 test.each([
   ["the local game's player", { kuvo_ownDetails: '{"userApiKey":"localKey"}' }, true],
+  ["the local game's player, with a key of their own", { kuvo_ownDetails: '{"userApiKey":"newKey"}' }, true],
   ["a player of the real game", { kuvo_ownDetails: '{"userApiKey":"realKey"}', kuvo_alternativeKeysPlayer: 7 }, false],
   ["the local game's player, who has signed out", { kuvo_ownDetails: "", kuvo_alternativeKeysPlayer: 7 }, true],
   ["a player of the real game, who has signed out", { kuvo_alternativeKeysPlayer: 8 }, false],
@@ -38,10 +42,25 @@ test.each([
   expect([await readTheme(true), await readTheme(false)]).toEqual(
     isLocalData ? ["dark", undefined] : [undefined, "dark"],
   );
-  for (const name of ["host/secrets.json", "browser/Cookies"])
+  for (const name of ["host/secrets.json", "browser/Default/Cookies"])
     expect(existsSync(join(getPlayerFolder(folder, isLocalData), name))).toBe(true);
   expect(readdirSync(join(folder, "host"))).toContain("sessions.json");
   expect(existsSync(join(folder, "local-game", "sandbox", "world.json"))).toBe(true);
+});
+
+test("leaves the user's own files where they are if the data folder is a whole disk", async () => {
+  const userFiles = [
+    "documents/backup/letter.txt",
+    "browser/notes.txt",
+    "sandbox/plan.txt",
+    "host/list",
+    "temporary/film",
+  ];
+  writeFiles(...userFiles);
+  await createSettingsStore({ folder }).putAll([["kuvo_theme", "dark"]]);
+  await createPlayerFolder(folder, false);
+  expect(userFiles.filter((name) => !existsSync(join(folder, name)))).toEqual([]);
+  expect([await readTheme(true), await readTheme(false)]).toEqual(["dark", undefined]);
 });
 
 test("continues to move the local game's data after a crash", async () => {

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { ownProfileBasicFromJson } from "../src/models/profile/own_profile_basic.ts";
 import type { SettingKey } from "../src/services/prefs_table.ts";
 import { StartError } from "./configuration.ts";
@@ -18,7 +18,7 @@ export async function createPlayerFolder(dataFolder: string, isLocalGame: boolea
   const folder = getPlayerFolder(dataFolder, isLocalGame);
   try {
     await separateLocalGameData(dataFolder);
-    for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
+    for (const part of ["", "documents", "host"]) makePrivateFolder(join(folder, part));
   } catch (error) {
     throw new StartError(
       `The data folder can't be used: ${folder} (${(error as NodeJS.ErrnoException).code ?? error})`,
@@ -27,18 +27,27 @@ export async function createPlayerFolder(dataFolder: string, isLocalGame: boolea
   return folder;
 }
 
-/** Files in "host" that belong to the computer and its browsers, whichever game is played. */
-const sharedHostFileNames = [
-  "authority.json",
-  "certificate.json",
-  "door",
-  "door.json",
-  "listen.json",
-  "lock",
-  "push_subscriptions.json",
-  "sessions.json",
-  "time_zone",
-  "ways_in",
+/** What the local game's world consists of, in the data folder of an earlier version. */
+const localWorldPaths = [
+  "sandbox/world.json",
+  ...["backups", "documents", "pushes", "secrets", "sender", "users"].map((name) => `sandbox/cloud_${name}.json`),
+];
+
+/**
+ * The player's data in the data folder of an earlier version, without what the browser creates again. Names files where
+ * possible, because the data folder may be a whole disk, on which the user has a folder "Documents" of their own.
+ */
+const playerDataPaths = [
+  "documents/database/zendra_kuvo_preferences.db",
+  "documents/backup/userscripts_backup.json",
+  "browser/Default",
+  "browser/Local State",
+  "host/clock",
+  "host/game_port",
+  ...[
+    ...["channels", "cookies", "inbox", "installations", "key_value", "live_updates", "notifications"],
+    ...["placed_widgets", "push_tokens", "remote_config", "schedule", "secrets", "widgets"],
+  ].map((name) => `host/${name}.json`),
 ];
 
 /**
@@ -50,28 +59,34 @@ async function separateLocalGameData(dataFolder: string) {
   /** Has this name until everything is moved. */
   const unfinishedFolder = `${newFolder}.unfinished`;
   const isContinued = existsSync(unfinishedFolder);
-  const hasOldData = existsSync(join(dataFolder, "sandbox")) && !existsSync(newFolder);
+  const hasOldData = existsSync(join(dataFolder, "sandbox", "world.json")) && !existsSync(newFolder);
   if (!isContinued && !hasOldData) return;
-  // Makes room for the new folders on a full disk, by deleting logs and files that don't last.
-  for (const name of ["temporary", "host.log", join("host", "telemetry.log")])
-    rmSync(join(dataFolder, name), { recursive: true, force: true });
-  const moveIfExists = (name: string, targetFolder: string) => {
-    if (existsSync(join(dataFolder, name))) renameSync(join(dataFolder, name), join(targetFolder, name));
+  // Makes room for the new folders on a full disk.
+  for (const name of ["host.log", join("host", "telemetry.log")]) rmSync(join(dataFolder, name), { force: true });
+  const moveTo = (targetFolder: string, paths: string[]) => {
+    makePrivateFolder(targetFolder);
+    for (const path of paths.filter((one) => existsSync(join(dataFolder, one)))) {
+      makePrivateFolder(join(targetFolder, dirname(path)));
+      renameSync(join(dataFolder, path), join(targetFolder, path));
+    }
   };
   if (!isContinued && !(await isPlayerOfLocalGame(dataFolder))) {
     // The user has gone on to the real game and keeps their settings there. The local game keeps its world.
-    makePrivateFolder(newFolder);
-    moveIfExists("sandbox", newFolder);
+    moveTo(newFolder, localWorldPaths);
     return;
   }
-  makePrivateFolder(join(unfinishedFolder, "host"));
-  const hostFiles = readdirSync(join(dataFolder, "host")).filter((name) => !sharedHostFileNames.includes(name));
-  for (const name of ["documents", "browser", "sandbox", ...hostFiles.map((file) => join("host", file))])
-    moveIfExists(name, unfinishedFolder);
+  moveTo(unfinishedFolder, [...playerDataPaths, ...localWorldPaths]);
   renameSync(unfinishedFolder, newFolder);
 }
 
-function readLocalGamePlayers(dataFolder: string): { id: number; key: string }[] {
+interface LocalPlayer {
+  id: number;
+  key: string;
+  /** Keys that the player has created on the game's website. Missing in worlds of earlier versions. */
+  moreKeys?: string[];
+}
+
+function readLocalGamePlayers(dataFolder: string): LocalPlayer[] {
   try {
     return JSON.parse(readFileSync(join(dataFolder, "sandbox", "world.json"), "utf8")).players;
   } catch {
@@ -83,7 +98,7 @@ function readLocalGamePlayers(dataFolder: string): { id: number; key: string }[]
 async function isPlayerOfLocalGame(folder: string): Promise<boolean> {
   const players = readLocalGamePlayers(folder);
   const apiKey = await readStoredApiKey(folder);
-  if (apiKey !== "") return players.some(({ key }) => key === apiKey);
+  if (apiKey !== "") return players.some(({ key, moreKeys = [] }) => [key, ...moreKeys].includes(apiKey));
   // Nobody is signed in, but the data still belong to the last player.
   const lastPlayerId = await createSettingsStore({ folder }).get("kuvo_alternativeKeysPlayer" satisfies SettingKey);
   return !lastPlayerId || players.some(({ id }) => id === lastPlayerId);

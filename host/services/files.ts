@@ -26,10 +26,18 @@ const convertMissingFileErrorToNull = (error: NodeJS.ErrnoException) => {
   throw error;
 };
 
+/**
+ * Returns the folder for files that don't last. It is inside "host", as the player's folder may be a whole disk with a
+ * folder "temporary" of the user, whose files must not be deleted.
+ */
+export const getTemporaryFolder = ({ folder }: Pick<HostContext, "folder">) => join(folder, "host", "temporary");
+
 export function createFileService(context: HostContext): AppFolderFiles {
+  const getFolderPath = (folder: "documents" | "temporary") =>
+    folder === "temporary" ? getTemporaryFolder(context) : join(context.folder, folder);
   const resolvePath = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
-    return resolvePathInside(join(context.folder, folder), name);
+    return resolvePathInside(getFolderPath(folder), name);
   };
   return {
     read: async (folder, name) => readFileBytesIfExists(resolvePath(folder, name)),
@@ -55,7 +63,7 @@ export function createFileService(context: HostContext): AppFolderFiles {
         .map(async (entry) => {
           const path = join(entry.parentPath, entry.name);
           const { size, mtimeMs } = await stat(path);
-          return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
+          return { name: relative(getFolderPath(folder), path), size, changedAt: mtimeMs };
         });
       return fileInfos ? Promise.all(fileInfos).catch(convertMissingFileErrorToNull) : null;
     },

@@ -3,6 +3,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
+import { getTemporaryFolder } from "../services/files.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import type { Chromium } from "./chromium.ts";
 import { FileTransfers } from "./file_transfers.ts";
@@ -42,7 +43,7 @@ const beginDownload = (path: string) =>
   });
 
 test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
-  const savedPath = join(platform.context.folder, "temporary", "downloads", "large");
+  const savedPath = join(getTemporaryFolder(platform.context), "downloads", "large");
   writeFileSync(savedPath, "its end");
   beginDownload("large");
   const [receivedBytes, totalBytes] = [60_000_000, 60_000_000];

@@ -6,6 +6,7 @@ import type { UploadedFile, WebViewEvent } from "../../src/platform/web_views.ts
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
+import { getTemporaryFolder } from "../services/files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
 import type { EventParams } from "./protocol.ts";
@@ -79,7 +80,7 @@ export class FileTransfers {
 
   constructor(context: HostContext, chromium: Chromium) {
     this._hostContext = context;
-    this._folder = join(context.folder, "temporary");
+    this._folder = getTemporaryFolder(context);
     this._chromium = chromium;
   }
 
