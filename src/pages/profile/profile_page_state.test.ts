@@ -382,9 +382,10 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
   }
 });
 
-test("updates reminders from status data that other parts of the app fetch while the browser is open", async () => {
+test("keeps reminders up to date while the browser covers the dashboard, without requests once none is set", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
+  statusController.startRequestsForReminders();
   await statusController.ownReminders.toggleReminder("hospital");
   browser.show(true);
   for (const [seconds, expectedNotifications] of [
@@ -393,9 +394,13 @@ test("updates reminders from status data that other parts of the app fetch while
   ] as const) {
     await controlGame("player", { player: "MaraQuill", hospital: seconds });
     advanceClock(30);
-    await statusController.getOrSetStatus();
     await vi.waitFor(async () => expect(await getPlannedNotifications()).toEqual(expectedNotifications));
   }
+  await vi.waitFor(() => expect(statusController.ownReminders.isReminderSet("hospital")).toBe(false));
+  const requestCount = requestedUrls.length;
+  advanceClock(60);
+  await waitUntilIdle();
+  expect(requestedUrls.length).toBe(requestCount);
   browser.show(false);
 });
 

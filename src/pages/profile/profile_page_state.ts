@@ -150,7 +150,6 @@ export class ProfilePageState {
   /** Starts the refreshes and follows the settings. Called once, when the dashboard is first shown. */
   initState() {
     this.isPageMounted = true;
-    unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");
     unawaited(this._loadInitialData(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");

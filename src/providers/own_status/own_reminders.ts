@@ -169,6 +169,9 @@ const allOwnEvents = Object.keys(profileNotificationIds) as ProfileNotification[
 const findEventByNotificationId = (subject: number) =>
   allOwnEvents.find((event) => profileNotificationIds[event] === subject)!;
 
+/** Events whose times only the dashboard fetches. */
+const eventsOutsideStatus: readonly ProfileNotification[] = ["education", "virus", "rankedWar"];
+
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
   const settings = the("SettingsProvider");
@@ -220,6 +223,13 @@ export class OwnReminders {
       canEndEarly: (subject) => ["hospital", "jail"].includes(findEventByNotificationId(subject)),
       getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventByNotificationId(subject)).id,
     });
+  }
+
+  /** Whether a reminder is set for an event whose time is part of the user's status. */
+  get hasReminderDependingOnStatus(): boolean {
+    return this.reminders.plannedReminders.some(
+      ({ subject }) => !eventsOutsideStatus.includes(findEventByNotificationId(subject)),
+    );
   }
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */

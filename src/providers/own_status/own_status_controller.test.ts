@@ -5,7 +5,7 @@ import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 
-test("notices a new faction and company while the dashboard is covered", async () => {
+test("notices a new faction and company by one request while the dashboard is covered", async () => {
   const app = await createTestApp();
   onTestFinished(async () => {
     vi.restoreAllMocks();
@@ -16,7 +16,8 @@ test("notices a new faction and company while the dashboard is covered", async (
   const status = BarsStatusCooldownsModel.fromJson(
     readJsonObject('{"cooldowns":{},"faction":{"faction_id":5},"job":{"company_id":6}}'),
   );
-  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status);
-  await the("OwnStatusController").fetchStatus();
-  expect([user.factionId, user.companyId]).toEqual([5, 6]);
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status);
+  await the("OwnStatusController").refreshOnceIfStale();
+  await the("OwnStatusController").refreshOnceIfStale();
+  expect([user.factionId, user.companyId, getStatus.mock.calls.length]).toEqual([5, 6, 1]);
 });

@@ -3,9 +3,9 @@
  * `OwnStatusController`, which also holds the reminders for the user's events (`own_reminders.ts`).
  *
  * While the dashboard is open, it passes on the data that it fetches. Otherwise the controller fetches the status
- * itself, every 20 seconds as long as a view needs it.
+ * itself, every 20 seconds as long as something needs it: the countdown, a live update or a reminder.
  */
-import { makeAutoObservable, observableRef } from "mobx";
+import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
@@ -158,6 +158,27 @@ export class OwnStatusController {
     return () => {
       if (--this.#subscriberCount === 0) this.#stopPolling?.();
     };
+  }
+
+  /** Keeps the status up to date whenever a reminder depends on it: the user may use the energy in the browser. */
+  startRequestsForReminders() {
+    let stopRequests: (() => void) | undefined;
+    reaction(
+      () => this.ownReminders.hasReminderDependingOnStatus,
+      (isStatusNeeded) => {
+        stopRequests?.();
+        stopRequests = isStatusNeeded ? this.startStatusColorRequests() : undefined;
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  /**
+   * Fetches the status once, unless it is kept up to date anyway. For the user's faction and company, which seldom
+   * change.
+   */
+  async refreshOnceIfStale() {
+    if (this.#subscriberCount === 0) await this._fetchIfStale();
   }
 
   private async _fetchIfStale() {

@@ -113,6 +113,8 @@ export class ProfileCheckState {
   private async _loadFreshOrCachedProfile(playerId: number) {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
+    // Keeps the warning before an attack on a fellow faction member right after the user has changed factions.
+    unawaited(async () => find("OwnStatusController")?.refreshOnceIfStale(), "own faction");
     const userId = the("UserController").playerId;
     const profileRequest = the("ProfileCache").getProfile(playerId);
     unawaited(this._loadOwnPersonalStats(), "own figures");
