@@ -179,3 +179,21 @@ test("counts down to a flight's landing", async () => {
   });
   expect(countdownTexts).toEqual(["1h 0m", "1m", "<1m", "now"]);
 });
+
+test("shows the next flight to the same country as soon as the card is refreshed", async () => {
+  const flyTo = (landingSeconds: number) => {
+    response = { body: { current: { approx_landing_time: midnightMs / 1000 + landingSeconds } } };
+  };
+  const createView = () => (
+    <FFScouterFlightInfo playerId={5} status={{ state: "Traveling", description: "Traveling to Mexico" }} />
+  );
+  flyTo(600);
+  const { rerender } = render(createView());
+  await screen.findByText("10m");
+  rerender(createView());
+  clock.step(1_200_000);
+  flyTo(10_200);
+  rerender(createView());
+  await screen.findByText("2h 30m");
+  expect(requestCount).toBe(2);
+});

@@ -10,16 +10,19 @@ interface FFScouterPlayerOrFactionData<T> {
 
 /**
  * Loads FFScouter's data about a player or faction when the view appears. Only for `observer` components: while
- * FFScouter is disabled, no request is sent and no data is returned.
+ * FFScouter is disabled, no request is sent and no data is returned. A changed `reloadTrigger` loads the data again,
+ * unless the cache is recent enough.
  */
 export function useFFScouterPlayerOrFactionData<T>(
   cache: FFScouterRequestCache<T> | undefined,
   id: number,
+  reloadTrigger?: unknown,
 ): FFScouterPlayerOrFactionData<T> {
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
   // Whether the view's tab in the chaining section is selected. Returning to the tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
   const keyRevision = isSelectedTab && cache !== undefined && getFFScouterKeyRevisionIfUsable();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the trigger is only compared
   useEffect(() => {
     if (!keyRevision) return;
     let isMounted = true;
@@ -31,7 +34,7 @@ export function useFFScouterPlayerOrFactionData<T>(
       isMounted = false;
       setLoadedData(undefined);
     };
-  }, [cache, id, keyRevision]);
+  }, [cache, id, keyRevision, reloadTrigger]);
   if (!keyRevision) return { isLoading: false, data: null };
   if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
