@@ -82,18 +82,23 @@ const MostActiveStrongMembers = observer(({ faction }: { faction: FactionModel }
   const { playerActivityCache } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
-  const [isActivityLoaded, setIsActivityLoaded] = useState(false);
+  // Holds the responses itself, as those in the cache expire while the section stays open.
+  const [activityByMemberId, setActivityByMemberId] = useState<ReadonlyMap<number, number>>();
   useEffect(() => {
     let isMounted = true;
-    const activityRequests = strongestMembers.map(({ member }) => playerActivityCache.fetchResponse(member.memberId));
-    void Promise.allSettled(activityRequests).then(() => isMounted && setIsActivityLoaded(true));
+    const loadActivity = async ({ member: { memberId } }: MemberData) => {
+      const pattern = await playerActivityCache.fetchResponse(memberId).catch(() => null);
+      return [memberId, pattern?.overallActivity ?? 0] as const;
+    };
+    void Promise.all(strongestMembers.map(loadActivity)).then(
+      (activities) => isMounted && setActivityByMemberId(new Map(activities)),
+    );
     return () => {
       isMounted = false;
     };
   }, [playerActivityCache, strongestMembers]);
-  if (!isActivityLoaded) return <LoadingSkeleton rows={1} />;
-  const getActivity = ({ member }: MemberData) =>
-    playerActivityCache.getCachedResponse(member.memberId)?.overallActivity ?? 0;
+  if (!activityByMemberId) return <LoadingSkeleton rows={1} />;
+  const getActivity = ({ member }: MemberData) => activityByMemberId.get(member.memberId)!;
   const mostActiveMembers = strongestMembers
     .filter((memberData) => getActivity(memberData) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))
