@@ -46,7 +46,7 @@ const playerDataPaths = [
   "host/game_port",
   ...[
     ...["channels", "cookies", "inbox", "installations", "key_value", "live_updates", "notifications"],
-    ...["placed_widgets", "push_tokens", "remote_config", "schedule", "secrets", "widgets"],
+    ...["push_tokens", "remote_config", "schedule", "secrets", "widgets"],
   ].map((name) => `host/${name}.json`),
 ];
 

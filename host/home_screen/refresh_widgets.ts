@@ -72,17 +72,26 @@ function getErrorTextAndNoteRejectedKey(error: ApiError, run: RefreshRun): strin
   return `API error: ${error.zendraErrorDetails}`;
 }
 
+/**
+ * Sends a request again at once if the game rejects the API key. A single wrong response must not stop the refreshes.
+ */
+async function confirmKeyRejection<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
+  const reply = await sendRequest();
+  return reply instanceof ApiError && reply.isKeyRejected ? sendRequest() : reply;
+}
+
 /** Fetches the data of the main widget and returns its new values, which the caller saves. */
 async function refreshMainKuvoWidgetData(
   apiKey: string,
   timeSettings: TimeDisplaySettings,
   run: RefreshRun,
 ): Promise<WidgetValues> {
-  let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
+  const fetchInfo = () => confirmKeyRejection(() => ApiCallsV1.getAppWidgetInfo(apiKey));
+  let reply = await fetchInfo();
   if (reply instanceof ApiError && reply.errorId === 100) {
     log("Widget timed out, retrying once after 5 seconds");
     await pauseForSeconds(retryDelaySeconds);
-    reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
+    reply = await fetchInfo();
   }
   if (reply instanceof ApiError) return createMainWidgetErrorValues(getErrorTextAndNoteRejectedKey(reply, run));
   const values = getMainWidgetValues(reply, timeSettings, await BackgroundPrefs.getActiveShortcutsList());
@@ -100,7 +109,7 @@ async function refreshRankedWarWidgetData(
   timeSettings: TimeDisplaySettings,
   run: RefreshRun,
 ): Promise<WidgetValues> {
-  const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
+  const reply = await confirmKeyRejection(() => ApiCallsV1.getAppWidgetRankedWars(player.userApiKey));
   // Changes only the error text, so that the widget keeps showing the war's last values.
   if (reply instanceof ApiError) return { rw_error: getErrorTextAndNoteRejectedKey(reply, run) };
   return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
@@ -16,7 +17,7 @@ import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refres
 import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
-import { getHomeWidgetStore } from "./widgets.ts";
+import { getHomeWidgetStore, HomeWidgetStore } from "./widgets.ts";
 
 const minute = 60_000;
 let app: TestApp;
@@ -118,6 +119,13 @@ test("refreshes once after repeated taps on the reload link, and ignores other l
   expect(getWidgetInfo).toHaveBeenCalledTimes(1);
 });
 
+test("keeps a widget on the home screen when the user changes to another game", async () => {
+  await openWidget(mainWidgetMessage);
+  await vi.waitFor(async () => expect(await app.widgets.getRecentlyOpenWidgets()).toHaveLength(1));
+  const storeOfOtherGame = new HomeWidgetStore({ ...app.context, folder: join(app.context.folder, "other") });
+  expect(await storeOfOtherGame.getRecentlyOpenWidgets()).toEqual(["HomeWidgetZendraKuvo"]);
+});
+
 test("doesn't bring back a removed widget when its page reloads", async () => {
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(true));
@@ -171,18 +179,22 @@ test("tries another API key of the same player at once", async () => {
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalledWith("KuvoLocalPlayer4"));
 });
 
-test("sends a rejected API key again only when the user taps the reload link", async () => {
+test("stops after two rejections of the API key in a row until the user taps the reload link", async () => {
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
+  const wrongRejection = await ApiCallsV1.getAppWidgetInfo("DeletedKey");
+  vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockResolvedValueOnce(wrongRejection);
+  await fetchAndPersistWidgetData();
+  expect(page.lastUpdate?.values).toMatchObject(updatedValues);
   await prefs.setOwnDetails(ownProfileBasicToJson({ ...the("UserController").basic!, userApiKey: "DeletedKey" }));
-  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockClear();
   await fetchAndPersistWidgetData();
   await vi.waitFor(() => expect(page.lastUpdate?.values.error_message).toBe("API error: incorrect Key"));
   clock.step(15 * minute);
   await widgetBackgroundTaskDispatcher("wm_backgroundUpdate");
-  expect(getWidgetInfo).toHaveBeenCalledTimes(1);
+  expect(getWidgetInfo).toHaveBeenCalledTimes(2);
   page.sendMessage({ link: "kuvoWidget://reload_clicked" });
-  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalledTimes(4));
 });
 
 test("explains the first installed widget once, at the next start", async () => {

@@ -35,16 +35,19 @@ const playerIndependentKeys = [
 export class HomeWidgetStore implements HomeWidgets {
   private readonly _publicHostConfig: HostContext["config"]["client"];
   private readonly _widgetValues: JsonFileStore<WidgetValue>;
-  /** When each widget was last open. */
+  /**
+   * When each widget was last open; 0: the user has removed it. Applies to all games, as the widget stays on the home
+   * screen when the game changes.
+   */
   private readonly _placedWidgetLastSeenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
   /** Whether a widget has reported since the host's start that it is on a home screen. */
   private _hasWidgetReportedInstallation = false;
 
-  constructor({ folder, config }: HostContext) {
+  constructor({ folder, sharedFolder, config }: HostContext) {
     this._publicHostConfig = config.client;
     this._widgetValues = new JsonFileStore(join(folder, "host", "widgets.json"));
-    this._placedWidgetLastSeenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
+    this._placedWidgetLastSeenTimes = new JsonFileStore(join(sharedFolder, "host", "placed_widgets.json"));
   }
 
   async saveValues(values: WidgetValues) {
@@ -71,7 +74,7 @@ export class HomeWidgetStore implements HomeWidgets {
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
       const lastOpenAt = lastOpenTimes.get(name);
-      return lastOpenAt !== undefined && (openWidgetNames.includes(name) || clock.now() - lastOpenAt < dayMs);
+      return Boolean(lastOpenAt) && (openWidgetNames.includes(name) || clock.now() - lastOpenAt! < dayMs);
     });
   }
 
@@ -83,7 +86,7 @@ export class HomeWidgetStore implements HomeWidgets {
   }
 
   async markWidgetAsRemoved(name: WidgetName) {
-    await this._placedWidgetLastSeenTimes.updateValues((all) => void all.delete(name));
+    await this._placedWidgetLastSeenTimes.updateValues((all) => void all.set(name, 0));
     await this._sendValuesToOpenWidgets();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -122,7 +125,9 @@ export class HomeWidgetStore implements HomeWidgets {
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
     await this._recordWidgetSeenUnlessRemoved(name, message.opened);
     await this._sendValuesToOpenWidgets();
-    if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
+    // Starts the updates also if the widget was placed while the user played another game.
+    if (!wasPlaced || (await this.readValue("background_active")) !== true)
+      await syncBackgroundRefreshWithWidgetInstallation();
   }
 
   /**
@@ -130,7 +135,7 @@ export class HomeWidgetStore implements HomeWidgets {
    */
   private _recordWidgetSeenUnlessRemoved(name: WidgetName, hasUserJustOpenedClient: boolean) {
     return this._placedWidgetLastSeenTimes.updateValues((all) => {
-      if (hasUserJustOpenedClient || all.has(name)) all.set(name, clock.now());
+      if (hasUserJustOpenedClient || all.get(name) !== 0) all.set(name, clock.now());
     });
   }
 
@@ -142,7 +147,7 @@ export class HomeWidgetStore implements HomeWidgets {
       Object.fromEntries(await this._widgetValues.readValues()),
     ];
     for (const [socket, name] of this._openWidgets) {
-      const update: MessageToWidget = { isPlaced: lastOpenTimes.has(name), values, gameSite, buildNumber };
+      const update: MessageToWidget = { isPlaced: lastOpenTimes.get(name) !== 0, values, gameSite, buildNumber };
       socket.send(JSON.stringify(update));
     }
   }

@@ -165,17 +165,19 @@ test("reports a new faction or company once", async () => {
   await vi.waitFor(() => expect(hooks.onFactionChanged.mock.calls).toEqual([[123], [0]]));
 });
 
-test("stores a faction and company set by the dashboard, so that they are known at the next start without the game", async () => {
+test("stores a new faction with its name, and a new company, for a next start without the game", async () => {
   user.setUserDetails(createProfile({ faction: { faction_id: 0 }, job: { company_id: 9 } }));
   await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledOnce());
-  user.factionId = 123;
-  user.companyId = 0;
+  user.setFactionAndCompanyIfKnown(
+    createProfile({ faction: { faction_id: 123, faction_tag: "ASH" }, job: { company_id: 0 } }),
+  );
   await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledTimes(2));
 
   user = registerAndInitInstance("UserController", new UserController());
   await user.loadPreferences();
   await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
+  expect(user.basic?.faction?.factionTag).toBe("ASH");
   await prefs.getLastKnownCompany();
   expect([hooks.onFactionChanged.mock.calls, hooks.onCompanyChanged.mock.calls]).toEqual([[[123]], [[9], [0]]]);
 });

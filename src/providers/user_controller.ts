@@ -70,10 +70,12 @@ export class UserController {
     return this._factionId;
   }
   set factionId(id: number) {
+    this._setFaction(id, { ...Faction.createEmptyRecord(), factionId: id });
+  }
+  private _setFaction(id: number, faction: Faction) {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
-    if (storedFactionId !== id)
-      this._changeAndSaveProfile({ faction: { ...Faction.createEmptyRecord(), factionId: id } });
+    if (storedFactionId !== id) this._changeAndSaveProfile({ faction });
     unawaited(notifyFeaturesIfFactionOrCompanyChanged("Faction", id), "faction change");
   }
   /** Id of the user's company, or 0 if they have none. A new id is also saved and reported to all features. */
@@ -81,10 +83,13 @@ export class UserController {
     return this._companyId;
   }
   set companyId(id: number) {
-    this._companyId = id;
-    const storedCompanyId = this.basic?.job?.companyId ?? id;
-    if (storedCompanyId !== id) this._changeAndSaveProfile({ job: { ...Job.createEmptyRecord(), companyId: id } });
-    unawaited(notifyFeaturesIfFactionOrCompanyChanged("Company", id), "company change");
+    this._setJob(id, { ...Job.createEmptyRecord(), companyId: id });
+  }
+  private _setJob(companyId: number, job: Job) {
+    this._companyId = companyId;
+    const storedCompanyId = this.basic?.job?.companyId ?? companyId;
+    if (storedCompanyId !== companyId) this._changeAndSaveProfile({ job });
+    unawaited(notifyFeaturesIfFactionOrCompanyChanged("Company", companyId), "company change");
   }
 
   /** The key for this service: the entered key if that is enabled and not empty, otherwise the game's API key. */
@@ -271,10 +276,12 @@ export class UserController {
     this.setFactionAndCompanyIfKnown(basic);
   }
 
-  /** Sets the ids from one of the game's responses about the user. Ids that the response lacks stay as they are. */
+  /**
+   * Sets faction and company from one of the game's responses about the user. What the response lacks stays as it is.
+   */
   setFactionAndCompanyIfKnown({ faction, job }: Pick<OwnProfileBasic, "faction" | "job">) {
-    if (faction?.factionId != null) this.factionId = faction.factionId;
-    if (job?.companyId != null) this.companyId = job.companyId;
+    if (faction?.factionId != null) this._setFaction(faction.factionId, faction);
+    if (job?.companyId != null) this._setJob(job.companyId, job);
   }
 
   private _setAndStoreApiKeyRejected(isRejected: boolean) {

@@ -359,8 +359,7 @@ export class ProfilePageState {
 
   private async _passProfileToProviders(profile: OwnProfileExtended) {
     const userController = the("UserController");
-    userController.factionId = profile.faction?.factionId ?? 0;
-    userController.companyId = profile.job?.companyId ?? 0;
+    userController.setFactionAndCompanyIfKnown(profile);
     userController.updateProfile({ name: profile.name, awards: profile.awards, married: profile.married });
     if (!this.#stopRefreshTimer) return;
     setWhoUpdatesUserStatus("profile");
