@@ -2,6 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { attackedMemberIdsStore } from "../../providers/war/war_member_updater.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -19,6 +20,20 @@ declare module "../../config/pages.ts" {
   }
 }
 
+/** How old members may get while a reminder waits for a release, and how often that is checked. */
+const maxMemberAgeForRemindersMs = 60_000;
+const memberAgeCheckSeconds = 10;
+
+/**
+ * Updates the members while a reminder waits for a release and no roster does so. Many leave hospital early, and their
+ * reminders have to go.
+ */
+function refreshReleaseReminders() {
+  const { memberReleaseReminders, memberUpdater } = the("WarController");
+  if (memberReleaseReminders.plannedReminders.length > 0 && !globalThis.document?.hidden)
+    unawaited(memberUpdater.updateMembershipIfDue(maxMemberAgeForRemindersMs), "release reminders");
+}
+
 /** War: enemy factions and their members. */
 export const warFeature = {
   pages: {
@@ -28,6 +43,7 @@ export const warFeature = {
   },
   controllerFactories: { WarController: () => new WarController() },
   async onAppStarted() {
+    taskTicker.runEverySeconds(memberAgeCheckSeconds, refreshReleaseReminders);
     const { memberUpdater } = the("WarController");
     const attackedMembers = attackedMemberIdsStore.getAll();
     if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");

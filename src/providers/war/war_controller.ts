@@ -263,7 +263,7 @@ export class WarController {
     this._setFactionsWithoutSaving(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
     unawaited(this.#rosterSaver.saveNow(), "war roster");
-    unawaited(this.memberUpdater.updateMembershipIfDue(true), "war roster");
+    unawaited(this.memberUpdater.updateMembershipIfDue(0), "war roster");
     return async () => {
       if (this.isFactionAdded(factionId)) return;
       this._setFactionsWithoutSaving([...this.factions, ...removedFactions]);

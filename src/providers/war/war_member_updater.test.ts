@@ -194,6 +194,21 @@ test("keeps details from a full update in background updates, until the member's
   expect(hasDetails(first)).toBe(false);
 });
 
+test("cancels a release reminder although no roster is open when the member leaves hospital early", async () => {
+  const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
+  registerUser({ isApiKeyValid: true });
+  provide("WarController", () => war);
+  await feature.onAppStarted();
+  await hospitalize(name!, 3000);
+  await war.memberUpdater.updateAllQuickly();
+  await war.memberReleaseReminders.toggleReminder(memberId);
+  expect(await platform.notifications.getScheduledNotifications()).toHaveLength(1);
+  await controlGame("player", { player: name, hospital: 0 });
+  clock.step(61_000);
+  taskTicker.runDueTasks();
+  await vi.waitFor(async () => expect(await platform.notifications.getScheduledNotifications()).toEqual([]), 5000);
+});
+
 test("keeps the details of members whom a full update doesn't reach", async () => {
   const { memberId } = war.members.find(({ status }) => status.state === "Okay")!;
   await war.memberUpdater.updateMember(memberId);

@@ -34,7 +34,7 @@ import {
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
 export const attackedMemberIdsStore = createPendingIdsStore("kuvo_attackedMembers");
-/** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
+/** Default age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
@@ -163,16 +163,16 @@ export class WarMemberUpdater {
   }
 
   /**
-   * Finds members who have joined or left, by a quick update in the background. Does nothing if the last one is less
-   * than ten minutes old, unless `isForced`.
+   * Finds members who have joined or left, by a quick update in the background. Does nothing if the last one is more
+   * recent than `intervalMs`.
    */
-  async updateMembershipIfDue(isForced = false) {
+  async updateMembershipIfDue(intervalMs = membershipCheckIntervalMs) {
     await this.#warController.whenLoaded;
     if (this.#warController.factions.length === 0) {
       this._clearQuickUpdateError();
       return;
     }
-    const isDue = isForced || clock.getMsSince(await prefs.getWarIntegrityCheckTime()) >= membershipCheckIntervalMs;
+    const isDue = clock.getMsSince(await prefs.getWarIntegrityCheckTime()) >= intervalMs;
     if (isDue && find("UserController")?.isApiKeyValid) await this._startOrJoinQuickUpdate(true);
   }
 
