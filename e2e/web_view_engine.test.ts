@@ -1633,6 +1633,7 @@ describe("live pictures and input", () => {
     typeText(screen, 1, "An");
     typeText(screen, 2, "na");
     typeText(screen, 3, "secret", 1);
+    await waitForLiveViewEvent(screen, "missed", ({ otherReason }) => otherReason === "disconnected");
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 80 }] });
     screen.send({ is: "touch", view: 1, type: "end", points: [], pressNumber: 2 });
     typeText(screen, 4, "geheim", 2);
@@ -2290,6 +2291,18 @@ describe("live pictures and input", () => {
         const isMissed = screen.receivedEvents.some(({ is }) => is === "missed");
         expect(await views.evaluate(id, "pressed")).toEqual(isMissed ? [] : ["Anna"]);
       });
+    });
+
+    test("says that a page is busy if a script hangs it, and accepts taps after a reload", async () => {
+      const { id, screen, tap } = await openWithButtons("/hangs", "<button>Buy</button>");
+      await views.evaluate(id, "void setTimeout(() => { for (;;); })");
+      tap(30);
+      await waitForLiveViewEvent(screen, "missed", ({ otherReason }) => otherReason === "busy");
+      await views.reload(id);
+      await waitForResult(id, "pressed", []);
+      await waitUntilSettled();
+      tap(30);
+      await waitForResult(id, "pressed", ["Buy"]);
     });
 
     test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {

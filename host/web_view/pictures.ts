@@ -47,19 +47,23 @@ const isPageUse = (request: InputRequest) =>
 const lastInputNumbersByClientId = new Map<string, { textNumber: number; pressNumber: number }>();
 
 /**
- * Returns whether the request is a text that the client has sent again although it had already arrived, or a text that
- * was typed after a lost press. Such a text would go into the wrong field, for example a password into the name.
+ * Returns "repeated" for a text that the client has sent again although it had already arrived, and "misdirected" for a
+ * text that was typed after a lost press. Such a text would go into the wrong field, for example a password into the
+ * name.
  */
-function isRepeatedOrMisdirectedText({ textNumber, pressNumber = 0 }: LiveViewRequest, clientId: string): boolean {
+function findReasonToIgnore(
+  { textNumber, pressNumber = 0 }: LiveViewRequest,
+  clientId: string,
+): "repeated" | "misdirected" | undefined {
   const last = lastInputNumbersByClientId.get(clientId) ?? { textNumber: 0, pressNumber: 0 };
   lastInputNumbersByClientId.set(clientId, last);
   if (textNumber === undefined) {
     last.pressNumber = pressNumber || last.pressNumber;
-    return false;
+    return undefined;
   }
-  if (textNumber <= last.textNumber) return true;
+  if (textNumber <= last.textNumber) return "repeated";
   last.textNumber = textNumber;
-  return pressNumber !== last.pressNumber;
+  return pressNumber === last.pressNumber ? undefined : "misdirected";
 }
 
 /**
@@ -71,7 +75,9 @@ export function serveLiveView(engine: Engine, socket: WebSocket, clientId: strin
     if (isBinary) return;
     try {
       const request = JSON.parse(String(data)) as LiveViewRequest;
-      if (!isRepeatedOrMisdirectedText(request, clientId)) connection.handleClientRequest(request);
+      const reasonToIgnore = findReasonToIgnore(request, clientId);
+      if (!reasonToIgnore) connection.handleClientRequest(request);
+      else if (reasonToIgnore === "misdirected") connection.reportLostPress(request.view);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }
@@ -138,6 +144,10 @@ class PictureConnection {
     else if (request.is === "blur") this._blurFieldOfHiddenPage(request.view);
     else if (this._shownViewsTopmostLast.at(-1)?.clientViewNumber === request.view)
       this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
+  }
+
+  reportLostPress(view: number) {
+    this._sendEvent({ is: "missed", view, otherReason: "disconnected" });
   }
 
   private _handleInput(livePage: LivePage, request: InputRequest) {
@@ -268,11 +278,12 @@ class PictureConnection {
         (request) => inputHandler.sendRequest(request),
         (x, y, seen, sentAt) => this._pressCheck.findPressedElementShift(page, x, y, seen, sentAt),
         // The client may show the same page under another number by then.
-        (isScrolling) =>
+        (reason) =>
           this._sendEvent({
             is: "missed",
             view: this._livePage?.shownView.clientViewNumber ?? clientViewNumber,
-            isScrolling,
+            isScrolling: reason === "scrolls",
+            otherReason: reason === "busy" ? reason : undefined,
           }),
       );
     const messages = new ShownPageMessages({

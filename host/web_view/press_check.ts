@@ -64,9 +64,11 @@ export class PressCheck {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.navigation.state === "waiting"
-        ? noElementShift
-        : withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError);
+      if (page.navigation.state === "waiting") return noElementShift;
+      return withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError).catch((laterError) => {
+        if (laterError !== timeoutError) throw laterError;
+        return "busy";
+      });
     });
   }
 

@@ -4,9 +4,10 @@ import type { ElementShift } from "./page_script_messages.ts";
 type TouchOrMouseRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**
  * How far the pressed element has moved since the picture that the user saw. "scrolls": the press only stops a
- * scrolling page and taps nothing. "missed": the element that the user saw is gone.
+ * scrolling page and taps nothing. "missed": the element that the user saw is gone. "busy": the page didn't respond.
  */
-export type PressShiftOrMiss = ElementShift | "scrolls" | "missed";
+export type PressShiftOrMiss = ElementShift | PressWithoutEffect;
+export type PressWithoutEffect = "scrolls" | "missed" | "busy";
 
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
@@ -48,8 +49,8 @@ export class PressQueue {
     seen: SeenPictureAndDocumentNumbers | undefined,
     sentAt: number | undefined,
   ) => Promise<PressShiftOrMiss>;
-  /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
-  private readonly _onPressWithoutEffect: (isScrolling: boolean) => void;
+  /** Called for each press that tapped nothing. */
+  private readonly _onPressWithoutEffect: (reason: PressWithoutEffect) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
@@ -114,19 +115,17 @@ export class PressQueue {
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
       const { shiftOrMissIfKnown, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
-      if (
-        maxFingerDistanceSoFar > maxTapDistance ||
-        (shiftOrMissIfKnown !== undefined && shiftOrMissIfKnown !== "missed")
-      ) {
+      const isDropped = shiftOrMissIfKnown === "missed" || shiftOrMissIfKnown === "busy";
+      if (maxFingerDistanceSoFar > maxTapDistance || (shiftOrMissIfKnown !== undefined && !isDropped)) {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._getShiftedOrCancelledRequest(one, press));
         if (hasEnded && shiftOrMissIfKnown === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
-          this._onPressWithoutEffect(true);
-      } else if (shiftOrMissIfKnown === "missed") {
+          this._onPressWithoutEffect(shiftOrMissIfKnown);
+      } else if (isDropped) {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressWithoutEffect(false);
+        if (hasEnded) this._onPressWithoutEffect(shiftOrMissIfKnown);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();

@@ -83,9 +83,17 @@ type LiveViewRequestBody =
   | { is: "drawn"; view: number; picture: number }
   /**
    * `points`: all fingers that are down; for "end" and "cancel" those that remain. `time`: when it happened, in ms of
-   * the client's clock. Momentum scrolling depends on it, as a slow connection would distort the speed.
+   * the client's clock. Momentum scrolling depends on it, as a slow connection would distort the speed. `isTap`: whether
+   * this ends a tap or a long press. Scrolling and zooming can't move the focus to another field.
    */
-  | { is: "touch"; view: number; type: "start" | "move" | "end" | "cancel"; points: TouchPoint[]; time?: number }
+  | {
+      is: "touch";
+      view: number;
+      type: "start" | "move" | "end" | "cancel";
+      points: TouchPoint[];
+      time?: number;
+      isTap?: boolean;
+    }
   | {
       is: "mouse";
       view: number;
@@ -226,9 +234,10 @@ export type LiveViewEvent =
   | { is: "led"; view: number; yes: boolean }
   /**
    * A press was ignored, because the element that the user saw is gone or because the press only stopped a scrolling
-   * page.
+   * page. `otherReason`: "busy" if the page didn't respond; "disconnected" if the press was lost with a former
+   * connection, so that text typed after it is ignored, too.
    */
-  | { is: "missed"; view: number; isScrolling?: boolean }
+  | { is: "missed"; view: number; isScrolling?: boolean; otherReason?: "busy" | "disconnected" }
   /** The user has opened a select list, or the suggestions of a text field. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** The user has opened a date, time or colour field. Values have the format of HTML inputs. */

@@ -330,7 +330,7 @@ export class PictureState {
    * Reports a press that had no effect. Stays silent if the press stopped a scrolling page, or if another page is
    * already loading.
    */
-  private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
+  private _onPressMissed({ isScrolling, otherReason }: LiveViewEventOf<"missed">) {
     this.#textInputForwarder?.discardWaitingTextAndKeys();
     const now = performance.now();
     if (
@@ -341,7 +341,13 @@ export class PictureState {
     )
       return;
     this.#missedPressToastAt = now;
-    showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedPressToastMs / 1000 });
+    const text =
+      otherReason === "busy"
+        ? 'The page is busy. If it stays so, "Reload" helps'
+        : otherReason === "disconnected"
+          ? "Your last tap got lost. Tap the field again"
+          : "The page has just changed there. Try again";
+    showBrowserToast({ text, seconds: missedPressToastMs / 1000 });
   }
 
   private _onLiveViewEvent(event: LiveViewEvent) {
@@ -408,8 +414,9 @@ export class PictureState {
 
   // Touch events
 
-  private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
-    this.sendToHost({ is: "touch", type, points: type === "cancel" ? [] : [...this.#touchPoints.values()], time });
+  private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now(), isTap?: boolean) {
+    const points = type === "cancel" ? [] : [...this.#touchPoints.values()];
+    this.sendToHost({ is: "touch", type, points, time, isTap });
   }
 
   private _findFreeFingerId() {
@@ -501,6 +508,7 @@ export class PictureState {
     this._sendTouch(
       "end",
       gesture.isLongPress ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp,
+      hasNotMoved,
     );
     if (hasNotMoved && !gesture.isLongPress) this._openKeyboardAt(gesture);
   }

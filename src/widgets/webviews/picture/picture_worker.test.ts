@@ -73,14 +73,22 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
   const sendTap = (reconnect = () => {}) => {
     sendRequest({ ...touch, type: "start" });
     reconnect();
-    sendRequest({ ...touch, type: "end" });
+    sendRequest({ ...touch, type: "end", isTap: true });
     sendRequest(typedRequest);
   };
   sendTap();
   expect(sockets[3]!.sent.slice(-2)).toMatchObject([{ pressNumber: 1 }, { textNumber: 3, pressNumber: 1 }]);
   sendTap(openConnection);
   expect(sockets[4]!.sent.slice(-2)).toEqual([
-    { ...touch, type: "end", sentAt },
+    { ...touch, type: "end", isTap: true, sentAt },
     { ...typedRequest, textNumber: 4, pressNumber: 2, sentAt },
   ]);
+
+  // Scrolls while the connection is replaced. The text still belongs to the field of the last tap.
+  sendTap();
+  sendRequest({ ...touch, type: "start" });
+  openConnection();
+  sendRequest({ ...touch, type: "end", isTap: false });
+  sendRequest(typedRequest);
+  expect(sockets[5]!.sent.at(-1)).toMatchObject({ textNumber: 6, pressNumber: 3 });
 });

@@ -146,7 +146,7 @@ function sendToHost(request: LiveViewRequest) {
   const sentRequest = isConnected ? { ...request, sentAt: now } : request;
   if (request.is === "touch" || request.is === "mouse") {
     if (request.type === "start" || request.type === "down") pressSocket = connectedSocket;
-    else if (request.type === "end" || request.type === "up") {
+    else if (request.type === "up" || (request.is === "touch" && request.isTap)) {
       lastPressNumber++;
       // Leaves out the number if the beginning of the press may be lost.
       if (pressSocket === connectedSocket) sentRequest.pressNumber = lastPressNumber;
