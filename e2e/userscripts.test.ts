@@ -98,7 +98,7 @@ afterAll(async () => {
 test("runs a script before the page loads and another one after it, which calls the app", async () => {
   const site = platform.config.gameSite;
   const match = `// @match ${site}/*`;
-  addScript("Start", `${match}\n// @run-at document-start`, "window.seen = document.scripts.length; // no line break");
+  addScript("Start", `${match}\n// @run-at document-start`, "window.bodyAtStart = document.body; // no line break");
   addScript(
     "End",
     match,
@@ -109,7 +109,7 @@ test("runs a script before the page loads and another one after it, which calls 
     ${platform.config.bridge.object}.callHandler("showToast", { text: "Hello" });`,
   );
   await openUrl(`${site}/index.php`);
-  expect(await runInPage("return [seen, document.scripts.length > 0]")).toEqual([0, true]);
+  expect(await runInPage("return bodyAtStart")).toBeNull();
   expect(await runInPage("return JSON.parse((await asked).responseText).name")).toEqual(expect.any(String));
   expect(toasts).toEqual(["Hello"]);
   expect(await runInPage('return [GM_getValue("kept").a[0], localStorage.kept, GM_getValue("none", 5)]')).toEqual([

@@ -113,7 +113,9 @@ afterAll(async () => {
 describe("userscripts", () => {
   const createMarkingScript = (name: string, overrides: Partial<PageScript> = {}): PageScript => ({
     name,
-    source: `window.marks = [...(window.marks ?? []), "${name}"]`,
+    // Observes the document first, as many userscripts do.
+    source: `new MutationObserver(() => {}).observe(document.documentElement, { childList: true });
+      window.marks = [...(window.marks ?? []), "${name}"]`,
     runAt: "start",
     ...overrides,
   });

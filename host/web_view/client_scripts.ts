@@ -83,7 +83,7 @@ export class PageClientScripts {
     }
     await Promise.all(
       startScripts.slice(unchangedScripts.length).map(async (script) => {
-        const source = addUrlCheck(script);
+        const source = buildStartScript(script);
         const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
         this._installedScriptIds.set(script, identifier);
       }),
@@ -128,7 +128,18 @@ export function chooseValidSource(script: PageScript): string {
   return text;
 }
 
-/** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
-function addUrlCheck(script: PageScript): string {
-  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}) {\n${chooseValidSource(script)}\n}`;
+/**
+ * Calls a function once the new, still empty document has its `<html>` element, which many userscripts observe from
+ * their start. The engine runs mutation observers before the web page's first script.
+ */
+const runOnceHtmlElementExists = `((run) => new MutationObserver((_, observer) => {
+  if (!document.documentElement) return;
+  observer.disconnect();
+  run();
+}).observe(document, { childList: true }))`;
+
+/** Adds a check of the URL to a script for the start, as the engine runs it in every frame and document. */
+function buildStartScript(script: PageScript): string {
+  const isWanted = `window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}`;
+  return `if (${isWanted}) ${runOnceHtmlElementExists}(() => {\n${chooseValidSource(script)}\n});`;
 }

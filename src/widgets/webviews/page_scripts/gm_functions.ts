@@ -63,10 +63,9 @@ export function defineGmFunctions(startRequest: ReturnType<typeof createGmReques
     if (!css) return undefined;
     const styleElement = document.createElement("style");
     styleElement.textContent = css;
-    (document.head ?? document.documentElement)?.append(styleElement);
+    (document.head ?? document.documentElement).append(styleElement);
     if (!styleElement.sheet) {
-      // Adds the CSS in another way if the web page's content security policy blocks style elements, or if the document
-      // has no element yet that could hold one.
+      // Adds the CSS in another way if the web page's content security policy blocks style elements.
       const styleSheet = new CSSStyleSheet();
       styleSheet.replaceSync(css);
       document.adoptedStyleSheets.push(styleSheet);
