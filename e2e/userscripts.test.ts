@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
 import type { HostConfig } from "../host/host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
-import { TestSite } from "../host/web_view/testing.ts";
+import { noResponse, TestSite } from "../host/web_view/testing.ts";
 import { createWebViewService } from "../host/web_view/web_views.ts";
 import { type RunningSandbox, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
@@ -143,12 +143,17 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
   const abortedRequestsCode = `const ends = [];
     const details = { url, onabort: (e) => ends.push(e.name), ontimeout: (e) => ends.push(e.name), onerror: (e) => ends.push(e.message) };
     await GM.xmlHttpRequest({ ...details, timeout: 50 });
+    await GM.xmlHttpRequest({ ...details, url: silentUrl, timeout: 50 });
     const stopped = GM.xmlHttpRequest({ ...details, url: url + "?2" });
     stopped.abort();
     await stopped;
     await GM.xmlHttpRequest({ ...details, url: "" });
     return ends;`;
-  expect(await runInPage(abortedRequestsCode, { url: `${site}/gym.php` })).toEqual([
+  // Requests to other sites are sent by the host, whose timer fires before that of the hidden page.
+  echoSite.pages.set("/silent", noResponse);
+  const urls = { url: `${site}/gym.php`, silentUrl: `${echoSite.origin}/silent` };
+  expect(await runInPage(abortedRequestsCode, urls)).toEqual([
+    "TimeoutError",
     "TimeoutError",
     "AbortError",
     "Failed to fetch: No URL supplied",

@@ -152,9 +152,10 @@ export function createGmRequestFunction(bridgeName: string) {
       abortController.signal.onabort = () => fail(abortController.signal.reason);
     });
     const runRequest = async () => {
-      const abortOnTimeout = () => abortController.abort(new DOMException("Request timed out", "TimeoutError"));
+      const timeoutError = new DOMException("Request timed out", "TimeoutError");
       const ms = details.timeout ?? 30_000;
-      const timeoutTimer = ms > 0 ? setTimeout(abortOnTimeout, ms) : undefined;
+      const timeoutTimer = ms > 0 ? setTimeout(() => abortController.abort(timeoutError), ms) : undefined;
+      const startedAt = performance.now();
       try {
         if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
         const url = new URL(details.url, document.baseURI);
@@ -163,6 +164,10 @@ export function createGmRequestFunction(bridgeName: string) {
           details,
           await Promise.race([sendRequest(details, url, abortController.signal), abortion]),
         );
+      } catch (error) {
+        // Recognises a timeout by the duration, too: in a background tab, where timers are late, the app reports it first.
+        const hasTimedOut = ms > 0 && performance.now() - startedAt >= ms && !abortController.signal.aborted;
+        throw hasTimedOut ? timeoutError : error;
       } finally {
         clearTimeout(timeoutTimer);
       }
