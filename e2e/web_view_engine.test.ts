@@ -415,6 +415,18 @@ describe("navigations", () => {
     stopHandling();
   });
 
+  test("reports the first address on the same site after redirects", async () => {
+    site.pages.set("/from-other-site", { status: 302, headers: { location: "http://www.game.test/wanted" } });
+    site.pages.set("/wanted", { status: 302, headers: { location: "/login-form" } });
+    site.pages.set("/login-form", "log in");
+    const id = await openView("", { url: "http://other.test/from-other-site" });
+    const getRedirectSource = async () => (await waitForEvent(id, "loadStart")).redirectedFrom;
+    expect(await getRedirectSource()).toBe("http://www.game.test/wanted");
+    viewEvents = [];
+    await views.loadUrl(id, "http://other.test/login-form");
+    expect(await getRedirectSource()).toBeUndefined();
+  });
+
   test("returns a page's HTML while the client decides on a navigation", async () => {
     site.pages.set("/before", `<p class="mini — profile">old</p><a id=a href="/after">a</a>`);
     site.pages.set("/after", "after");

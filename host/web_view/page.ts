@@ -71,7 +71,7 @@ interface PageNavigation {
   /** Whether the web page itself has requested it, not the app. The client decides on those. */
   isByWebPage: boolean;
   type: "newDocument" | "reload" | "historyStep";
-  /** URL before any redirects. */
+  /** URL before any redirects. If another site has redirected to this one, the first URL on this site. */
   requestedUrl: string;
   /**
    * - "waiting": until the new document replaces the old one. The client may have to allow the navigation first. The
@@ -460,6 +460,16 @@ export class Page {
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeDocumentsOfSession();
     this.emit({ is: "rendererGone", didCrash });
+  }
+
+  /**
+   * Called when the server redirects the page's navigation. After an automatic login, the app returns to the requested
+   * URL, which must not be that of another site.
+   */
+  onRedirected(url: string, target: string) {
+    if (!URL.canParse(target, url)) return;
+    const targetUrl = new URL(target, url);
+    if (targetUrl.origin !== new URL(url).origin) this.navigation.requestedUrl = targetUrl.href;
   }
 
   /** Reports a URL that only another program can open, unless that is a repetition. */

@@ -154,7 +154,8 @@ export class RequestInterceptor {
         if (page.opener && page.isStillBlank) page.emit({ is: "closeWindow" });
         return;
       }
-      if (!redirectTarget) page.isFormResponse = request.method !== "GET";
+      if (redirectTarget) page.onRedirected(request.url, redirectTarget);
+      else page.isFormResponse = request.method !== "GET";
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
       if (!redirectTarget && !page.navigation.isByWebPage)

@@ -243,7 +243,7 @@ export interface WebPageDialogAnswer {
  */
 export type WebViewEvent = { viewId: string } & (
   | { is: "progress"; percent: number }
-  /** `redirectedFrom`: the requested URL, if the server has redirected the browser to another one. */
+  /** `redirectedFrom`: the first URL on the same site, if its server has redirected the browser to another one. */
   | { is: "loadStart"; url: string; redirectedFrom?: string }
   | { is: "loadStop"; url: string }
   /** Loading failed. The engine shows an error page, and "loadStop" follows. */

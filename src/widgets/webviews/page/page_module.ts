@@ -15,7 +15,7 @@ export interface TabPage extends WebViewPage {
   /** Controls the tab's view in the engine; null until the engine has created the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
-  /** The address from which the server has redirected the browser to the current document. Empty: none, or unknown. */
+  /** The address from which the same site has redirected the browser to the current document. Empty: none, or unknown. */
   readonly urlBeforeRedirect: string;
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
