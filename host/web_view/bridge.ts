@@ -3,7 +3,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
-import { extraLengthCountedPerBridgeCall, maxReportedUrlLength } from "./page_script_sources.ts";
+import { extraLengthCountedPerBridgeCall } from "./page_script_sources.ts";
 
 /** Timeout for a handler, which may fetch a large file or ask the user. */
 const handlerTimeoutMs = 5 * 60_000;
@@ -43,7 +43,7 @@ export function forwardBridgeCalls(context: HostContext, page: Page, settleFunct
     { frameId: frame, origin, uniqueId }: JavaScriptWorld,
     isOverSizeLimit: boolean,
   ) => {
-    const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxReportedUrlLength);
+    const url = page.frameUrls.get(frame) ?? origin;
     const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let settleArguments: string;
     try {

@@ -10,7 +10,7 @@ import { getTemporaryFolder } from "../services/files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
 import type { EventParams } from "./protocol.ts";
-import { removeFragment } from "./requests.ts";
+import { maxAllowedUrlLength, removeFragment } from "./requests.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const downloadStallTimeoutMs = 30_000;
@@ -90,7 +90,7 @@ export class FileTransfers {
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
     browserSession.on("Fetch.requestPaused", (event) => {
-      if (event.resourceType !== "Document") return;
+      if (event.resourceType !== "Document" || event.request.url.length > maxAllowedUrlLength) return;
       if (event.responseHeaders) this._onDocumentResponse(event);
       else this._onDocumentRequest(event);
     });

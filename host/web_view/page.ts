@@ -30,6 +30,13 @@ const createCrashError = () => new PlatformError("disposed", "The page in the we
 export const needsOtherProgram = (url: string) =>
   /^[a-z][\w+.-]*:/i.test(url) && !/^(https?|about|blob|data|javascript):/i.test(url);
 
+/**
+ * Shortens a URL that the host keeps, as a page may have many long ones. Copies the text, as a mere slice would hold the
+ * whole URL in memory.
+ */
+const shortenUrlToKeep = (url: string) =>
+  url.length > maxReportedUrlLength ? Buffer.from(url.slice(0, maxReportedUrlLength)).toString() : url;
+
 type RetriedCommand =
   | "Page.getNavigationHistory"
   | "Page.resetNavigationHistory"
@@ -145,7 +152,7 @@ export class Page {
   readonly isOpenedByTap: boolean;
   /** Whether the page is a window that opens behind its opener. */
   readonly isOpenedInBackground: boolean;
-  /** URLs of all frames by frame id. */
+  /** URLs of all frames by frame id. Long ones are cut off. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly clientScripts: PageClientScripts;
@@ -524,7 +531,7 @@ export class Page {
       if (reason === "remove") this.frameUrls.delete(frameId);
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      this.frameUrls.set(frameId, url);
+      this.frameUrls.set(frameId, shortenUrlToKeep(url));
       if (frameId !== targetId) return;
       this._setUrl(url);
       this._endPendingHistoryStep();
@@ -569,7 +576,7 @@ export class Page {
 
   private _onNavigated(frame: EventParams<"Page.frameNavigated">["frame"]) {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
-    this.frameUrls.set(frame.id, url);
+    this.frameUrls.set(frame.id, shortenUrlToKeep(url));
     if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, !frame.parentId);
     if (frame.parentId) return;
     if (needsOtherProgram(url)) {
@@ -605,7 +612,7 @@ export class Page {
 
   private _setUrl(url: string) {
     const replacedUrls = this._isForwarding
-      ? [...this.replacedUrls, this.url.slice(0, maxReportedUrlLength)].slice(-maxReplacedUrls)
+      ? [...this.replacedUrls, shortenUrlToKeep(this.url)].slice(-maxReplacedUrls)
       : [];
     this._isForwarding = false;
     this.url = url;

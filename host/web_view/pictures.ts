@@ -17,6 +17,12 @@ const pageSwitchRetryDelayMs = 200;
 /** Maximum age of input that waits until its page has come to the front or changed its size. Older input is dropped. */
 const maxEarlyInputWaitMs = 5000;
 
+/**
+ * Maximum size of the data that wait for a slow client, in bytes. A web page can send events endlessly, such as changes
+ * of a field with a long text.
+ */
+const maxUnsentBytes = 50_000_000;
+
 type InputRequest = UserInputRequest | Extract<LiveViewRequest, { is: "hold" }>;
 
 /** The page whose pictures the user sees, and what passes the user's input to it. */
@@ -184,7 +190,8 @@ class PictureConnection {
   }
 
   private _sendEvent = (event: LiveViewEvent) => {
-    if (this._socket.readyState === 1) this._socket.send(JSON.stringify(event));
+    if (this._socket.bufferedAmount > maxUnsentBytes) this._socket.terminate();
+    else if (this._socket.readyState === 1) this._socket.send(JSON.stringify(event));
   };
 
   private _showView({ view, id, width, height, ratio, hasMouse = false }: Extract<LiveViewRequest, { is: "show" }>) {

@@ -16,7 +16,7 @@ const loginTimeoutMs = 5 * 60_000;
  * Maximum length of a requested URL in characters. Requests with a longer one are aborted: ordinary servers refuse
  * them, too, and the engine would be busy with the URL for long.
  */
-const maxAllowedUrlLength = 32_000;
+export const maxAllowedUrlLength = 32_000;
 
 export interface RequestCallbacks {
   /**

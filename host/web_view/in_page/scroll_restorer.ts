@@ -14,6 +14,8 @@ export function createScrollRestorer({
   /** Maximum time that a loaded page may take to become tall enough. */
   const maxGrowthMs = 5000;
   const maxBoxes = 10;
+  /** Limits what the host has to keep for a hostile page. */
+  const maxSelectorLength = 1000;
   const page = unclobber(document);
 
   /** Selectors of the boxes that the user has scrolled, the latest last. */
@@ -28,7 +30,7 @@ export function createScrollRestorer({
   const getSelector = (box: Element) => {
     const { id, classList } = unclobber(box);
     const selector = id ? `#${CSS.escape(id)}` : [...classList].map((name) => `.${CSS.escape(name)}`).join("");
-    return selector && page.querySelector(selector) === box ? selector : "";
+    return selector && selector.length <= maxSelectorLength && page.querySelector(selector) === box ? selector : "";
   };
 
   const { sendIfChanged } = createReporter();
