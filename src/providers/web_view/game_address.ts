@@ -12,6 +12,12 @@ export function isOnGameSite(url: string): boolean {
  */
 export const isAutoLoginUrl = (url: string) => url.includes("/citywatch-auth.php?");
 
+/**
+ * Returns whether opening a URL bails or busts a player out of jail, which costs money or nerve. When the user goes back,
+ * the browser requests the page again, which would repeat that.
+ */
+export const isJailRescueUrl = (url: string) => /\/jailview\.php\?(.*&)?step=(buy|breakout)1(&|#|$)/.test(url);
+
 /** Returns the id of the player whose attack page a URL shows. */
 function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefined {
   if (!/loader2?\.php|page\.php/.test(pathname)) return undefined;

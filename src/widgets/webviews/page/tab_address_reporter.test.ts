@@ -41,6 +41,17 @@ test("reports only the last of several quick address changes within a page", () 
   expect(reportedUrls).toEqual(["a", "c", "b", "c"]);
 });
 
+test("leaves out addresses that log in, or that free somebody from jail each time they are opened", () => {
+  loadPage("https://game.test/jailview.php?XID=7&action=rescue&step=breakout");
+  waitFourSeconds();
+  loadPage("https://game.test/jailview.php?XID=7&action=rescue&step=breakout1");
+  loadPage("https://game.test/jailview.php?XID=7&step=buy1#/");
+  loadPage("https://game.test/citywatch-auth.php?hash=1");
+  waitFourSeconds();
+  loadPage("next");
+  expect(reportedUrls).toEqual(["https://game.test/jailview.php?XID=7&action=rescue&step=breakout", "next"]);
+});
+
 test("reports a pending address before a quick step back", () => {
   loadPage("a");
   visitReporter.onAddressChanged("b");

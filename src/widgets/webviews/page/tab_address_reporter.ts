@@ -1,11 +1,14 @@
 import { the } from "../../../config/registry.ts";
-import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
+import { isAutoLoginUrl, isJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { clock } from "../../../utils/clock.ts";
 
 const minReportIntervalMs = 1500;
 
 /** Matches addresses within the item market, which don't count as visits. */
 const marketItemUrlPattern = /imarket\.php#\/[0-9||.]+$/;
+
+/** Whether a URL must not be opened again, so that it belongs neither in the tab's history nor in the saved tab. */
+const isSingleUseUrl = (url: string) => isAutoLoginUrl(url) || isJailRescueUrl(url);
 
 /** A step back or forward in the tab's history that hasn't finished loading. */
 interface UnfinishedHistoryStep {
@@ -75,13 +78,13 @@ export class TabAddressReporter {
 
   /** Called when a new document starts loading. */
   onLoadStart(url: string) {
-    if (isAutoLoginUrl(url)) return;
+    if (isSingleUseUrl(url)) return;
     if (this._unfinishedHistoryStep) this._reportHistoryStep(this._unfinishedHistoryStep, url);
     else this.onAddressChanged(url);
   }
 
   onAddressChanged(url: string) {
-    if (isAutoLoginUrl(url)) return;
+    if (isSingleUseUrl(url)) return;
     const currentStep = this._unfinishedHistoryStep;
     if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.
