@@ -10,7 +10,8 @@ function setChatHidden(isHidden: boolean) {
     page.__zendrakuvo ??= {};
     page.__zendrakuvo.chatHidingStyles ??= new CSSStyleSheet();
     const hidingStyles = page.__zendrakuvo.chatHidingStyles;
-    hidingStyles.replaceSync("[class*='chat-app-container_'], #chatRoot { display: none !important }");
+    // Uses an attribute selector: `#chatRoot` wouldn't match in a page without a doctype if this runs before it loads.
+    hidingStyles.replaceSync("[class*='chat-app-container_'], [id='chatRoot'] { display: none !important }");
     const otherStyles = document.adoptedStyleSheets.filter((one) => one !== hidingStyles);
     document.adoptedStyleSheets = isHidden ? [...otherStyles, hidingStyles] : otherStyles;
   } catch {}
