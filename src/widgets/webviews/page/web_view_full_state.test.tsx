@@ -159,6 +159,14 @@ test("resumes a view that was paused before the app was reloaded", async () => {
   adoptedPage.dispose();
 });
 
+test("starts the page's tools if the app was reloaded while the page was loading", async () => {
+  shownDocument.readyState = "interactive";
+  const onLoadStart = vi.fn();
+  const adoptedPage = new WebViewFullState(page.properties, [() => ({ onLoadStart })], Promise.resolve("gone on"));
+  await expect.poll(() => onLoadStart.mock.calls).toEqual([[getGameUrl(gymPath)]]);
+  adoptedPage.dispose();
+});
+
 test.each([
   ["keeps the previous one in its history", [], [cityPath]],
   ["drops the previous one if that has led there by itself", [cityPath], []],

@@ -223,9 +223,13 @@ export class WebViewFullState implements TabPage {
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(returnUndefined);
     this._isWebPageFullScreen = (await this.runScript("document.fullscreenElement !== null")) === true;
-    // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
-    if (!hasLoaded || this.currentUrl !== url) return;
+    if (this.currentUrl !== url) return;
+    // Treats a page that is still loading as if it had just started. The end of loading is reported later.
+    if (!hasLoaded) {
+      this._forEachModule((module) => module.onLoadStart?.(url));
+      return;
+    }
     await this._onLoadStop(url);
     this._forEachModule((module) => module.onAppReloaded?.());
   }
