@@ -1079,6 +1079,22 @@ describe("going back and forward", () => {
     }
   });
 
+  test("doesn't keep endless ids of scrolled boxes, with which a page could fill the host's memory", async () => {
+    const body = `<div style="height:300px;overflow:auto"><p style="height:3000px"></div>
+      <script>box = document.querySelector("div"); box.id = "a".repeat(1_000_000)</script>`;
+    site.pages.set("/endless-id", { headers, body });
+    const id = await openView("/endless-id");
+    const screen = new TestScreen(platform);
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+    onTestFinished(() => screen.close());
+    screen.send({ is: "wheel", view: 1, x: 50, y: 50, deltaX: 0, deltaY: 500, modifiers: 0 });
+    await waitForResult(id, "box.scrollTop", 500);
+    await open(id, "/player");
+    await open(id, "/endless-id", "back");
+    await new Promise((done) => setTimeout(done, 300));
+    expect(await views.evaluate(id, "box.scrollTop")).toBe(0);
+  });
+
   test.each([
     ["at once", `<script>location.replace("/player")</script>`, ["/forwards"]],
     ["by a refresh", `<meta http-equiv=refresh content="0; url=/player">`, ["/forwards"]],
