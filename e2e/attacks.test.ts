@@ -104,6 +104,6 @@ test("skips targets in hospital and shows the user's notes on the others", async
   await player.waitForTitle("Attacking");
 
   await page.getByText("2 attacked targets will auto update").waitFor();
-  await page.reload();
+  await getVisibleButton("Close browser").click();
   await waitForTargetCard("MidnightOtter");
 });

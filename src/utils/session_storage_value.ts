@@ -18,24 +18,3 @@ function createBrowserStorageValue<T>(key: string, getStorage: () => Storage | u
   };
   return { get, set, take };
 }
-
-/**
- * Creates a list of ids of players or factions in the browser's `sessionStorage`. `keepUntilDone` stores ids while they
- * are being processed. After a reload during that time, the caller finds them in `getAll` and can process them again.
- */
-export function createPendingIdsStore(key: string) {
-  const storedIds = createSessionStorageValue<readonly string[]>(key);
-  const getAll = () => storedIds.get() ?? [];
-  async function keepUntilDone<T>(
-    ids: readonly string[],
-    work: () => Promise<T>,
-    cancelSignal?: AbortSignal,
-  ): Promise<T> {
-    const getOtherIds = () => getAll().filter((id) => !ids.includes(id));
-    const removeIds = () => storedIds.set(getOtherIds());
-    storedIds.set([...getOtherIds(), ...ids]);
-    cancelSignal?.addEventListener("abort", removeIds);
-    return work().finally(removeIds);
-  }
-  return { getAll, keepUntilDone, clear: () => storedIds.set(null) };
-}

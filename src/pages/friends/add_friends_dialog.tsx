@@ -12,7 +12,8 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdAndGetToast, cancelFactionImportToFriends } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addFactionMembersAndGetToast } from "../../widgets/player_lists/add_faction_members_to_friends.ts";
+import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -23,13 +24,13 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
     const id = idField.readValidId();
     if (id === null) return;
     // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
-    const resultToast = await addIdAndGetToast(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
+    const resultToast = await addFactionMembersAndGetToast(usesMemberId, id);
     showToast(resultToast);
     if (resultToast.color !== toastPalette.red) idField.clearHandledId(id);
   };
   const startImport = () => unawaited(importTypedFaction, "import faction");
   const cancelImportAndClose = () => {
-    if (runningImport) cancelFactionImportToFriends();
+    runningImport?.cancelImport();
     onClose();
   };
   return (
@@ -43,7 +44,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       actions={
         <>
           {runningImport ? (
-            <Button disabled={runningImport.isCancelled} onClick={cancelFactionImportToFriends}>
+            <Button disabled={runningImport.isCancelled} onClick={runningImport.cancelImport}>
               {runningImport.isCancelled ? "Cancelling..." : "Cancel"}
             </Button>
           ) : (

@@ -14,7 +14,6 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearchElements } from "../../widgets/kept_players/use_name_search.tsx";
-import { cancelFactionImportToFriends } from "../../widgets/player_lists/add_id_to_list.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
 
@@ -29,8 +28,8 @@ const FriendsPage = observer(() => {
   const closeDialog = () => setOpenedDialog("");
   const wipeFriendsList = async () => {
     closeDialog();
-    // Cancels a running faction import, which would fill the list again. It may have been started before a page reload.
-    cancelFactionImportToFriends();
+    // Cancels a running faction import, which would fill the list again.
+    friends.runningFactionImporter?.cancelImport();
     await friendList.wipeList();
     showToast({ text: "Friends list wiped", color: toastPalette.orange });
   };

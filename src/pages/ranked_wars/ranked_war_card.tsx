@@ -16,7 +16,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addFactionToWarAndGetToast } from "../../widgets/war/add_faction.ts";
 import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
@@ -126,7 +126,7 @@ const AddOrRemoveEnemyFactionButton = observer(({ id, name }: { id: string; name
   const addToRoster = async () => {
     setIsAddingFaction(true);
     try {
-      showToast(await addIdAndGetToast("war", id));
+      showToast(await addFactionToWarAndGetToast(id));
       await pauseAfterButtonChange();
     } finally {
       setIsAddingFaction(false);

@@ -15,7 +15,7 @@ import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addFriendlyFactionAndGetToast } from "../../widgets/player_lists/add_friendly_faction.ts";
 
 function removeFriendlyFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
@@ -109,10 +109,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       setError("Enter a valid ID!");
       return;
     }
-    if (
-      await runRequest((cancelled) => addIdAndGetToast(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled))
-    )
-      onClose();
+    if (await runRequest((cancelSignal) => addFriendlyFactionAndGetToast(id, isPlayerId, cancelSignal))) onClose();
   };
   return (
     <KuvoDialog

@@ -7,8 +7,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { addPendingIdsAfterAppReload } from "../../widgets/player_lists/add_id_to_list.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
@@ -75,17 +74,6 @@ test("keeps a new target's card until the next refresh while existing targets ar
   expect(getNames()).toEqual(["P3", "P1"]);
   await act(() => the("AttacksProvider").refreshAttackList());
   expect(getNames()).toEqual(["P1"]);
-});
-
-test("finishes adding a target after a page reload", async () => {
-  stubSessionStorage();
-  const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
-  showAttacks();
-  fireEvent.click(await findAddButton(3));
-  await vi.waitFor(() => expect(getTarget).toHaveBeenCalled());
-  getTarget.mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 3, name: "P3" });
-  await act(addPendingIdsAfterAppReload);
-  expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
 test("shows no message about loaded attacks after the user has removed their API key", async () => {

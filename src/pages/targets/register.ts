@@ -3,7 +3,7 @@ import { findCreatedInstance, the } from "../../config/registry.ts";
 import { showToastIfImportInterrupted } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { OvikTargetComparisonRow } from "../../providers/targets/ovik_targets.ts";
-import { TargetsProvider, targetIdsToRefreshStore } from "../../providers/targets/targets_provider.ts";
+import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -30,11 +30,7 @@ export const targetsFeature = {
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
   lazyProviderFactories: { TargetsProvider: () => new TargetsProvider() },
-  async onAppStarted() {
-    await showToastIfImportInterrupted("targets", () => the("TargetsProvider").targetList);
-    const attackedTargets = targetIdsToRefreshStore.getAll();
-    if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
-  },
+  onAppStarted: () => showToastIfImportInterrupted("targets", () => the("TargetsProvider").targetList),
   onSignInOrOut() {
     findCreatedInstance("AttacksProvider")?.clearAttacks();
     findCreatedInstance("TargetsProvider")?.stopRefreshAndImport();

@@ -18,7 +18,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../../widgets/war/add_faction.ts";
 import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
 interface AddFactionProps {
@@ -34,8 +34,8 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
   const [isRequestRunning, runRequest] = useRequestWithResultToast();
   const addFaction = async () => {
     const id = idField.readValidId();
-    if (id !== null && (await runRequest(() => addIdAndGetToast(usesPlayerId ? "warByPlayer" : "war", id))))
-      idField.clearHandledId(id);
+    const addAndGetToast = usesPlayerId ? addFactionOfPlayerToWarAndGetToast : addFactionToWarAndGetToast;
+    if (id !== null && (await runRequest(() => addAndGetToast(id)))) idField.clearHandledId(id);
   };
   const { factions } = the("WarController");
   return (

@@ -1,7 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { attackedMemberIdsStore } from "../../providers/war/war_member_updater.ts";
 import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -44,10 +43,7 @@ export const warFeature = {
   controllerFactories: { WarController: () => new WarController() },
   async onAppStarted() {
     taskTicker.runEverySeconds(memberAgeCheckSeconds, refreshReleaseReminders);
-    const { memberUpdater } = the("WarController");
-    const attackedMembers = attackedMemberIdsStore.getAll();
-    if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");
-    await memberUpdater.updateMembershipIfDue();
+    await the("WarController").memberUpdater.updateMembershipIfDue();
   },
   onAppResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
   onSignInOrOut: () => the("WarController").memberUpdater.restartAfterUserChange(),

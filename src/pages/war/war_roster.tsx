@@ -13,7 +13,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
-import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addFactionToWarAndGetToast } from "../../widgets/war/add_faction.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** Message for a roster without enemy factions. Offers to add the opponent from the user's current ranked war. */
@@ -44,7 +44,7 @@ function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
   const addEnemyFaction = async () => {
     setIsAddingFaction(true);
     try {
-      showToast(await addIdAndGetToast("war", id));
+      showToast(await addFactionToWarAndGetToast(id));
     } finally {
       setIsAddingFaction(false);
     }

@@ -5,6 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { storeIdsUntilImported } from "../kept_players/interrupted_import.ts";
 import type { PlayerFetcher, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
@@ -83,12 +84,16 @@ export class FactionImporter {
     if (members.length === 0) return this._createResult("No members found for this faction!", id, name);
     await this.#friendList.whenLoaded;
     this._setProgress({ memberCount: members.length });
-    for (const member of members) {
+    await storeIdsUntilImported(this.#friendList.name, members, this._addMembers(members));
+    return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
+  }
+
+  private async _addMembers(memberIds: readonly string[]) {
+    for (const memberId of memberIds) {
       if (this.isCancelled) break;
-      await this._addMember(member);
+      await this._addMember(memberId);
     }
     await this.#friendList.saveList();
-    return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
   private async _addMember(memberId: string) {

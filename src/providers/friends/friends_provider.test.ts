@@ -3,12 +3,16 @@ import { the } from "../../config/registry.ts";
 import { targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
-import { createTestApp, type TestApp } from "../../testing.ts";
+import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
+import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { showToastIfImportInterrupted } from "../kept_players/interrupted_import.ts";
 import { parsePlayerBackupsOrEmpty, updateNoteCopiesAndCreateBackupText } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
@@ -106,6 +110,29 @@ test("adds nobody after the player has cancelled an import, and keeps those alre
   expect(await factionImport).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
   expect(getFaction.mock.calls).toEqual([["20"]]);
   expect([await getStoredIds(), friends.runningFactionImporter]).toEqual([[1, 2], null]);
+});
+
+test("reports an import that a reload or another device has interrupted, but not a finished one", async () => {
+  stubSessionStorage();
+  const toasts = recordToasts(({ text }) => text);
+  const friends = await loadFriends();
+  const reloadApp = () => showToastIfImportInterrupted("friends", () => friends.friendList);
+  getFaction.mockResolvedValue(createFaction(3));
+  const thirdFriendResponse = Promise.withResolvers<FriendModel>();
+  getFriends.mockImplementation(async (id) => (id === "3" ? thirdFriendResponse.promise : createFriend(Number(id))));
+  const factionImport = friends.addFriendsFromFaction(false, "20");
+  await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
+  await reloadApp();
+  expect(toasts).toEqual([expect.stringContaining("2 of 3 friends are in your list")]);
+  thirdFriendResponse.resolve(createFriend(3));
+  await factionImport;
+  await friends.addFriendsFromFaction(false, "20");
+  await reloadApp();
+  expect(toasts).toHaveLength(1);
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("elsewhere") });
+  await friends.addFriendsFromFaction(false, "20");
+  await reloadApp();
+  expect(toasts).toHaveLength(2);
 });
 
 test("stops the import of a large faction at once if the API key is paused", async () => {

@@ -1,8 +1,25 @@
-import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
+import { find } from "../../config/registry.ts";
+import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 
-/** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
-export const createStoreForIdsBeingImported = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
+/** Ids of the players whom a running import is adding to this list. They survive a reload. */
+const createImportedIdsStorage = (listName: string) =>
+  createSessionStorageValue<readonly string[]>(`kuvo_import_${listName}`);
+
+/** Stores the ids of the imported players until the import has ended, for `showToastIfImportInterrupted`. */
+export function storeIdsUntilImported<T>(
+  listName: string,
+  playerIds: readonly string[],
+  importResult: Promise<T>,
+): Promise<T> {
+  const importedIdsStorage = createImportedIdsStorage(listName);
+  importedIdsStorage.set(playerIds);
+  return importResult.finally(() => {
+    // Keeps the ids if the import has failed because another device uses the app now. The user gets the message when
+    // they return to this client, which then reloads.
+    if (find("HostConnection")?.stateStream.value !== "elsewhere") importedIdsStorage.set(null);
+  });
+}
 
 interface ImportDestinationList {
   readonly whenLoaded: Promise<void>;
@@ -14,14 +31,13 @@ interface ImportDestinationList {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function showToastIfImportInterrupted(listName: string, getList: () => ImportDestinationList) {
-  const pendingIds = createStoreForIdsBeingImported(listName).getAll();
-  if (pendingIds.length === 0) return;
-  createStoreForIdsBeingImported(listName).clear();
+  const playerIds = createImportedIdsStorage(listName).take();
+  if (!playerIds?.length) return;
   const list = getList();
   await list.whenLoaded;
-  const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;
+  const addedCount = playerIds.filter((id) => list.getPlayer(Number(id))).length;
   showToast({
-    text: `Import stopped because the app reloaded: ${addedCount} of ${pendingIds.length} ${listName} are in your list. Start the import again to finish it.`,
+    text: `Import stopped because the app reloaded: ${addedCount} of ${playerIds.length} ${listName} are in your list. Start the import again to finish it.`,
     color: toastPalette.orange,
     seconds: 10,
   });

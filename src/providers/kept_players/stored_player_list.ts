@@ -8,7 +8,7 @@ import { ApiError } from "../api/api_error.ts";
 import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createStoreForIdsBeingImported } from "./interrupted_import.ts";
+import { storeIdsUntilImported } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
@@ -201,12 +201,13 @@ export class StoredPlayerList<P extends { name: string | null }> {
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
-    const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this.#runningImportResultPromise ??= createStoreForIdsBeingImported(this.name)
-      .keepUntilDone(ids, runImport)
-      .finally(() => {
-        this.#runningImportResultPromise = null;
-      });
+    this.#runningImportResultPromise ??= storeIdsUntilImported(
+      this.name,
+      ids,
+      this._runImport(importedPlayers, createPlayerFetcher, options),
+    ).finally(() => {
+      this.#runningImportResultPromise = null;
+    });
     return this.#runningImportResultPromise;
   }
 

@@ -7,7 +7,6 @@ import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -33,8 +32,6 @@ export type AttacksOrError = AttackModel | ApiError;
 const maxAttackedTargetsWithoutPacing = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
-/** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
-export const targetIdsToRefreshStore = createPendingIdsStore("kuvo_attackedTargets");
 
 /** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
@@ -170,14 +167,12 @@ export class TargetsProvider {
    * Refreshes the attacked targets after a series of attacks in the browser. The caller may clear its array of ids
    * right after the call.
    */
-  updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
+  async updateTargetsAfterAttacks(targetIds: readonly string[]) {
     const attackedIds = new Set(targetIds.map(Number));
-    return targetIdsToRefreshStore.keepUntilDone([...targetIds], async () => {
-      await pauseForSeconds(attackRefreshDelaySeconds);
-      await this.whenLoaded;
-      const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.targetList.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
-    });
+    await pauseForSeconds(attackRefreshDelaySeconds);
+    await this.whenLoaded;
+    const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
+    if (ids.length > 0) await this.targetList.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
   }
 
   /**

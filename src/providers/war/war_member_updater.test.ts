@@ -11,7 +11,7 @@ import { warFeature as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
-import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
@@ -278,23 +278,17 @@ test("takes only additional details from a profile that arrives after newer data
   ]);
 });
 
-test("refreshes attacked members after a reload, but only once", async () => {
-  stubSessionStorage();
+test("refreshes attacked members once the game lists the attacks", async () => {
   const { memberId } = war.members[0]!;
-  void war.updateSomeMembersAfterAttack([String(memberId)]);
-  const reloadApp = async () => {
-    taskTicker.removeAllCallbacks();
-    war = registerAndInitInstance("WarController", new WarController());
-    await feature.onAppStarted!();
-    clock.step(15_000);
-    taskTicker.runDueTasks();
-  };
-  await reloadApp();
-  await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
   const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
-  await reloadApp();
-  await war.memberUpdater.updateAllQuickly();
+  void war.updateSomeMembersAfterAttack([String(memberId)]);
+  clock.step(14_000);
+  taskTicker.runDueTasks();
   expect(getProfile).not.toHaveBeenCalled();
+  clock.step(1000);
+  taskTicker.runDueTasks();
+  await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
+  expect(getProfile).toHaveBeenCalledOnce();
 });
 
 test(`continues a full update slowly after a "too many requests" error, and says so once`, async () => {

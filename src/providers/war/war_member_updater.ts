@@ -8,7 +8,6 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -32,8 +31,6 @@ import {
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
-/** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const attackedMemberIdsStore = createPendingIdsStore("kuvo_attackedMembers");
 /** Default age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -145,21 +142,15 @@ export class WarMemberUpdater {
     return this.#warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
-  updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
-    const ids = [...playerIds];
-    return attackedMemberIdsStore.keepUntilDone(ids, async () => {
-      await pauseForSeconds(attackRefreshDelaySeconds);
-      await this.#warController.whenLoaded;
-      const members = ids.map(Number).filter((id) => this.#warController.getMember(id));
-      this.fetchBattleScoresIfPreferred(members);
-      await this._showRunUntilFinished(
-        this.#warController.playerRefresher.refreshAll(
-          members,
-          this._createMemberRefreshFunction(),
-          bulkRefreshOptions,
-        ),
-      );
-    });
+  async updateAfterAttacks(playerIds: readonly string[]) {
+    const ids = playerIds.map(Number);
+    await pauseForSeconds(attackRefreshDelaySeconds);
+    await this.#warController.whenLoaded;
+    const members = ids.filter((id) => this.#warController.getMember(id));
+    this.fetchBattleScoresIfPreferred(members);
+    await this._showRunUntilFinished(
+      this.#warController.playerRefresher.refreshAll(members, this._createMemberRefreshFunction(), bulkRefreshOptions),
+    );
   }
 
   /**

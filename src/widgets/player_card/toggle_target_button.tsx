@@ -6,7 +6,6 @@ import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getPendingIdsStore } from "../player_lists/pending_ids.ts";
 
 /** Button that adds a player to the user's targets or removes them. */
 export const ToggleTargetButton = observer(({ name, id }: { name: string; id: string }) => {
@@ -29,9 +28,7 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
   }
   const addTarget = async () => {
     setIsAdding(true);
-    const addResult = await getPendingIdsStore("targets").keepUntilDone([id], async () =>
-      targets.addTarget(await targets.getAttacks(), id),
-    );
+    const addResult = await targets.addTarget(await targets.getAttacks(), id);
     if (addResult.success)
       showToast({ ...toastOptions, text: `Added ${addResult.name} [${id}]`, color: toastPalette.green });
     else showToast({ ...toastOptions, text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.red });

@@ -9,10 +9,12 @@ import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 export async function addFactionMembersAndGetToast(isPlayerId: boolean, id: string): Promise<ToastRequest> {
   const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = importResult;
-  if (!success) return { text: `Error importing members. ${message}`, color: toastPalette.red, seconds: 5 };
+  const subject = `friends from ${id}`;
+  if (!success) return { text: `Error importing members. ${message}`, subject, color: toastPalette.red, seconds: 5 };
   const countsText = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
   return {
     text: `${countsText}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
+    subject,
     color: errorCount === 0 ? toastPalette.green : toastPalette.orange,
     seconds: 5,
   };

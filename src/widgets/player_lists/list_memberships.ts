@@ -6,7 +6,6 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { getPendingIdsStore } from "./pending_ids.ts";
 
 /** A player who can be in the user's lists. */
 export interface PlayerReference {
@@ -43,10 +42,7 @@ function createTargetMembership({ playerId }: PlayerReference): ListMembership |
     singularListName: "target",
     isListed: target !== undefined,
     async addPlayerAndGetToast() {
-      const id = String(playerId);
-      const addResult = await getPendingIdsStore("targets").keepUntilDone([id], async () =>
-        list.addTarget(await list.getAttacks(), id),
-      );
+      const addResult = await list.addTarget(await list.getAttacks(), String(playerId));
       return addResult.success
         ? createAddedToast(`Added ${addResult.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
         : createErrorToast(`Error adding ${playerId}. ${addResult.errorReason}`);
@@ -70,8 +66,7 @@ function createStakeoutMembership({ playerId, playerName }: PlayerReference): Li
     singularListName: "stakeout",
     isListed: stakeout !== undefined,
     async addPlayerAndGetToast() {
-      const id = String(playerId);
-      const addResult = await getPendingIdsStore("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
+      const addResult = await stakeouts.addStakeout(String(playerId));
       return addResult.success
         ? {
             ...createAddedToast(
@@ -101,8 +96,7 @@ function createPanicTargetMembership({ playerId }: PlayerReference): ListMembers
     async addPlayerAndGetToast() {
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
-      const id = String(playerId);
-      const target = await getPendingIdsStore("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
+      const target = await ApiCallsV1.getTarget(String(playerId));
       if (target instanceof ApiError)
         return createErrorToast(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
@@ -123,8 +117,7 @@ function createWarFactionMembership({ playerName, factionId }: PlayerReference):
     singularListName: "war faction",
     isListed: war.isFactionAdded(factionId),
     async addPlayerAndGetToast() {
-      const id = String(factionId);
-      const addResult = await getPendingIdsStore("war").keepUntilDone([id], () => war.addFaction(id));
+      const addResult = await war.addFaction(String(factionId));
       if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
       return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)

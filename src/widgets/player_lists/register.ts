@@ -1,8 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { importAppFile } from "../../utils/load_app_files.ts";
 import type { PlayerReference } from "./list_memberships.ts";
-import { discardPendingIds, hasPendingIds } from "./pending_ids.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
@@ -23,10 +21,4 @@ export const playerListsFeature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  async onAppStarted() {
-    if (!hasPendingIds()) return;
-    const { addPendingIdsAfterAppReload } = await importAppFile(() => import("./add_id_to_list.ts"));
-    await addPendingIdsAfterAppReload();
-  },
-  onSignInOrOut: discardPendingIds,
 } satisfies Feature;
