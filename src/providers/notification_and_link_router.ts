@@ -223,7 +223,7 @@ export class NotificationAndLinkRouter {
     const isUserIdle = createIdleSinceNowCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
-      closeToast = showToast({ text: "Opening your alert...", seconds: null, isObsoleteAfterReload: true });
+      closeToast = showToast({ text: "Opening your alert...", seconds: null });
     }, loadingToastDelayMs);
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);

@@ -1,7 +1,7 @@
 import { find } from "../config/registry.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { createSessionStorageValue } from "../utils/session_storage_value.ts";
-import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
+import { showToast, type ToastRequest } from "../utils/toasts.ts";
 
 /** The page on which the client was reloaded. */
 export interface PageToReopen {
@@ -11,7 +11,10 @@ export interface PageToReopen {
 }
 
 const pageToReopenStorage = createSessionStorageValue<PageToReopen>("kuvo_place");
+/** Toasts to show after the next reload. */
 const savedToastsStorage = createSessionStorageValue<ToastRequest[]>("kuvo_unreadToasts");
+/** Minimum time for reading a toast. */
+const toastReadingMs = 2000;
 
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {
@@ -20,31 +23,28 @@ export function reloadClient() {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
     pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
-  // Saves unread toasts only at the last moment. Code that waits for the host fails during the reload, and may then
-  // show another toast.
-  addEventListener("pagehide", saveUnreadToasts, { once: true });
   location.reload();
 }
 
-/**
- * Stores toasts that the user had no time to read, so that the client shows them after the reload. Toasts with a button
- * and toasts about work in progress are left out, because the reload ends what they refer to.
- */
-function saveUnreadToasts() {
-  const unreadToasts = getUnreadToasts().filter(
-    ({ action, isObsoleteAfterReload }) => !action && !isObsoleteAfterReload,
-  );
-  savedToastsStorage.set([
-    ...getSavedToasts(),
-    ...unreadToasts.map(({ elementInsteadOfText, ...toastWithoutContent }) => toastWithoutContent),
-  ]);
-}
 const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
-/** If the client is reloaded before `response` is settled, shows this toast after the reload. */
-export function showToastAfterReloadIfInterrupted<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+/** Stores a toast to show after the next reload, until the returned function is called. */
+function saveToast(toast: ToastRequest): () => void {
   savedToastsStorage.set([...getSavedToasts(), toast]);
-  return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
+  return () => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text));
+}
+
+/** If the client is reloaded before `response` is settled, shows this toast after the reload. */
+export const showToastAfterReloadIfInterrupted = <T>(response: Promise<T>, toast: ToastRequest): Promise<T> =>
+  response.finally(saveToast(toast));
+
+/**
+ * Shows a toast, and again after the reload if the client is reloaded before the user can have read it. Requests that
+ * wait for the host fail when it has restarted, right before the client reloads.
+ */
+export function showToastSurvivingReload(toast: ToastRequest) {
+  setTimeout(saveToast(toast), toastReadingMs);
+  showToast(toast);
 }
 
 /** Returns the toasts to show after a reload, and clears the list. */

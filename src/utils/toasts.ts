@@ -32,11 +32,6 @@ export interface ToastRequest {
   /** The subject of the message. A new toast replaces an earlier one with the same subject. */
   subject?: string;
   /**
-   * Whether the toast is about running work that a reload of the client ends. Such a toast isn't shown again after the
-   * reload.
-   */
-  isObsoleteAfterReload?: boolean;
-  /**
    * Whether the toast is about the in-app browser. If app and browser are side by side, the toast appears over the
    * browser.
    */
@@ -44,15 +39,6 @@ export interface ToastRequest {
 }
 
 let renderToast: ((request: ToastRequest) => () => void) | undefined;
-
-/** Minimum time for reading a toast. Toasts that were shown for a shorter time count as unread. */
-const maxAgeToShowToastAgainMs = 2000;
-let recentToastsForReload: { request: ToastRequest; at: number }[] = [];
-
-const getUnreadToastsWithTimes = () =>
-  recentToastsForReload.filter(({ at }) => performance.now() - at < maxAgeToShowToastAgainMs);
-/** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
-export const getUnreadToasts = (): ToastRequest[] => getUnreadToastsWithTimes().map(({ request }) => request);
 
 /** Whether the later toast replaces the earlier one because both have the same subject. */
 export const isReplacementFor = (laterToast: ToastRequest, { subject: earlierSubject }: ToastRequest) =>
@@ -65,10 +51,6 @@ export function setToastRenderer(renderer: typeof renderToast) {
 
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
-  recentToastsForReload = [
-    ...getUnreadToastsWithTimes().filter((one) => !isReplacementFor(request, one.request)),
-    { request, at: performance.now() },
-  ];
   if (renderToast) return renderToast(request);
   log(`Toast: ${request.title ?? ""}${request.text}`);
   return () => undefined;

@@ -178,7 +178,6 @@ export class ForeignStockPageState {
       color: toastPalette.orange,
       seconds: 5,
       subject: toastSubject,
-      isObsoleteAfterReload: true,
     });
     await pauseForSeconds(gameApiRetryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
@@ -226,7 +225,6 @@ export class ForeignStockPageState {
     const closeToast = showToast({
       text: "Refreshing cash on hand, might take a few seconds...",
       seconds: 4,
-      isObsoleteAfterReload: true,
     });
     this.#toastClosers.push(closeToast);
     for (const seconds of pausesBeforeMoneyRefreshesSeconds) {

@@ -76,7 +76,6 @@ export class WarPageState {
     showToast({
       text: "Fetching information, please wait...",
       subject: replaceableUpdateToastSubject,
-      isObsoleteAfterReload: true,
     });
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, error } = await this._recordStartAndRunUpdate(
@@ -124,7 +123,6 @@ export class WarPageState {
         text,
         subject: replaceableUpdateToastSubject,
         color: toastPalette.green,
-        isObsoleteAfterReload: true,
       });
     }
     this.#lastUpdateStartSeconds = clock.getEpochSeconds();

@@ -2,6 +2,7 @@ import { find, the } from "../../config/registry.ts";
 import type { Alarm, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
+import { showToastSurvivingReload } from "../../services/reload_client.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
@@ -111,8 +112,8 @@ async function sendQueuedReminderChange(queuedChange: QueuedReminderChange) {
   if (!belongsToUser) return;
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, subject: name, color, seconds: 6 });
   if (errorReason !== null)
-    showToast(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastPalette.red));
-  else if (!isWanted) showToast(createToast("cancelled!", toastPalette.orange));
+    showToastSurvivingReload(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastPalette.red));
+  else if (!isWanted) showToastSurvivingReload(createToast("cancelled!", toastPalette.orange));
   else
     showAlertWasSetToast(
       "kind" in made ? made.kind : "notification",

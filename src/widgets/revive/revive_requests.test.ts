@@ -82,7 +82,7 @@ test("tells the user after a reload that a service may have received their reque
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestReviveAndShowOutcome(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
-  expect(takeSavedToasts()).toEqual([]);
+  expect(takeSavedToasts().map(({ text }) => text)).not.toContainEqual(unansweredToast.text);
 });
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {

@@ -8,8 +8,7 @@ import {
   type ReviveServiceId,
 } from "../../services/external/revive_services.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { showToastAfterReloadIfInterrupted } from "../../services/reload_client.ts";
-import { showToast } from "../../utils/toasts.ts";
+import { showToastAfterReloadIfInterrupted, showToastSurvivingReload } from "../../services/reload_client.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const createOutcomeToast = (text: string, isSuccess: boolean) => ({
@@ -17,7 +16,8 @@ const createOutcomeToast = (text: string, isSuccess: boolean) => ({
   color: isSuccess ? 0xff2e7d32 : 0xffc62828,
   seconds: 5,
 });
-const showReviveOutcome = (text: string, isSuccess: boolean) => showToast(createOutcomeToast(text, isSuccess));
+const showReviveOutcome = (text: string, isSuccess: boolean) =>
+  showToastSurvivingReload(createOutcomeToast(text, isSuccess));
 
 /**
  * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because

@@ -2,7 +2,7 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showToastAfterReloadIfInterrupted } from "../../../services/reload_client.ts";
+import { showToastAfterReloadIfInterrupted, showToastSurvivingReload } from "../../../services/reload_client.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -150,7 +150,6 @@ async function downloadAndShareOrSaveFile(
     elementInsteadOfText: createElement(DownloadProgressToast, { download, onHide: () => closeProgressToast() }),
     seconds: null,
     closesOnTap: false,
-    isObsoleteAfterReload: true,
   });
   const cancellation = new Promise<never>((_, fail) => {
     download.signal.addEventListener("abort", () => fail(new Error("cancelled")));
@@ -164,7 +163,11 @@ async function downloadAndShareOrSaveFile(
     ).finally(closeProgressToast);
     await shareOrSaveFile(name, bytes, mime);
   } catch (error) {
-    showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastPalette.orange });
+    showToastSurvivingReload({
+      text: `Could not complete download: ${errorText(error)}`,
+      color: toastPalette.orange,
+      isAboutBrowser: true,
+    });
   } finally {
     download.markAsEnded();
   }

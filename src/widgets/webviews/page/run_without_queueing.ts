@@ -38,7 +38,6 @@ export async function runScriptUnlessConnectionSlow(
       text,
       subject: slowConnectionToastSubject,
       color: toastPalette.blue,
-      isObsoleteAfterReload: true,
     });
   };
   pendingScriptStartTimes.add(startedAt);

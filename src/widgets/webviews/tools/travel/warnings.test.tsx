@@ -8,7 +8,7 @@ import type { SettingsProvider } from "../../../../providers/settings_provider.t
 import { createTestApp, registerMock, type TestApp } from "../../../../testing.ts";
 import { clock } from "../../../../utils/clock.ts";
 import { readJsonObject } from "../../../../utils/exact_json.ts";
-import { getUnreadToasts } from "../../../../utils/toasts.ts";
+import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage } from "../../page/testing.ts";
 import { chainOrHighEnergyWarningModule, getChainOrHighEnergyWarning } from "../gym/gym_warnings.ts";
 import { getFlightWarningGroups } from "./flight_warnings.ts";
@@ -145,6 +145,7 @@ test("shows no gym warning on a page opened during the request, but at the next 
 });
 
 test("shows the travel warning later if the user has left the page during the request", async () => {
+  const toasts = recordToasts(({ text }) => text);
   const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
   const fullEnergyStatus = createStatus({ energy: createBar(100) });
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
@@ -159,7 +160,7 @@ test("shows the travel warning later if the user has left the page during the re
   updatePage({ isVisible: false });
   statusRequest.resolve(fullEnergyStatus);
   await new Promise((done) => setTimeout(done));
-  const isWarningShown = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
+  const isWarningShown = () => toasts.some((text) => text.startsWith("This could be a waste!"));
   expect(isWarningShown()).toBe(false);
   updatePage({ isVisible: true });
   await vi.waitFor(() => expect(isWarningShown()).toBe(true));
