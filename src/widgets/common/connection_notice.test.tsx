@@ -70,9 +70,11 @@ test("offers a reload only if the browser has refused the host's certificate", (
   render(<ConnectionProblemNotice connection={connection} />);
   reportRequest({ responseStatus: 0, secureConnectionStart: 10_373, connectEnd: 10_373 });
   reportRequest({ responseStatus: 0, secureConnectionStart: 0, connectEnd: 10_390 });
-  reportRequest({ responseStatus: 200, secureConnectionStart: 10_400, connectEnd: 10_420 });
+  reportRequest({ responseStatus: 200, secureConnectionStart: 10_400, connectEnd: 10_420, requestStart: 10_421 });
+  // Simulates a response that was lost on a weak connection.
+  reportRequest({ responseStatus: 0, secureConnectionStart: 10_500, connectEnd: 10_520, requestStart: 10_520 });
   expect(screen.queryByRole("button")).toBeNull();
-  reportRequest({ responseStatus: 0, secureConnectionStart: 15_618, connectEnd: 15_658 });
+  reportRequest({ responseStatus: 0, secureConnectionStart: 15_618, connectEnd: 15_658, requestStart: 15_600 });
   screen.getByRole("button", { name: "Reload" });
 });
 

@@ -35,10 +35,14 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
 
 /**
  * Whether a request failed because the browser refused the host's certificate. Then the TLS handshake has taken some
- * time. If the host doesn't answer, there was none, and its start is 0 or equals its end.
+ * time, and the browser has sent nothing after it. If the host doesn't answer, there was no handshake, and its start is
+ * 0 or equals its end. If only the response was lost, the request began after the handshake.
  */
-const isCertificateRefusal = ({ responseStatus, secureConnectionStart, connectEnd }: PerformanceResourceTiming) =>
-  responseStatus === 0 && secureConnectionStart > 0 && connectEnd > secureConnectionStart;
+const isCertificateRefusal = (request: PerformanceResourceTiming) =>
+  request.responseStatus === 0 &&
+  request.secureConnectionStart > 0 &&
+  request.connectEnd > request.secureConnectionStart &&
+  request.requestStart < request.connectEnd;
 
 /**
  * Shows that the connection is being restored. After a renewal of the host's certificate, Firefox users have to accept
