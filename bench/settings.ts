@@ -44,6 +44,7 @@ export async function runBenchmarkAndGetResults() {
       fetchAccessToken: async () => "bench",
       tabId: "bench",
       hasUserJustOpenedClient: true,
+      getStatus: () => ({ isVisible: true, isSilent: false }),
       clientDevice: {} as ClientDevice,
     });
     connections.push(connection);

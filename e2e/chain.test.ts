@@ -1,35 +1,30 @@
+import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { startApp } from "./app.ts";
+import { phoneSize, startApp } from "./app.ts";
+import { createContext } from "./browser.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
-test("sounds the chain alarm while the host is down, and again after a reload", async () => {
+/** Starts the app and opens its page for a running chain. */
+async function startAppWithChain() {
   const app = await startApp({
     browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
-  const watcherButton = page.getByRole("button", { name: "Chain watcher", exact: true });
-  const getPulseColor = () =>
-    page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
-
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await controlGame(dataFolder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 200 } });
   await page.getByRole("button", { name: "Menu", exact: true }).click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("47/50").waitFor();
-  // Delays the sound files. The app must say that the watcher is on only after it has loaded them.
-  await page.route("**/sounds/**", async (route) => {
-    await new Promise((done) => setTimeout(done, 1000));
-    await route.continue();
-  });
-  await watcherButton.click();
-  await page.getByText("Chain watcher activated!").waitFor();
+  return { app, page, watcherButton: page.getByRole("button", { name: "Chain watcher", exact: true }) };
+}
 
-  // Resolves with the address of the next sound that the page really plays.
-  const playedSound = page.evaluate(
+/** Resolves with the address of the next sound that the page really plays. */
+const waitForSound = (page: Page) =>
+  page.evaluate(
     () =>
       new Promise<string>((done) => {
         const { play } = HTMLMediaElement.prototype;
@@ -39,6 +34,21 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
         };
       }),
   );
+
+test("sounds the chain alarm while the host is down, and again after a reload", async () => {
+  const { app, page, watcherButton } = await startAppWithChain();
+  const getPulseColor = () =>
+    page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
+
+  // Delays the sound files. The app must say that the watcher is on only after it has loaded them.
+  await page.route("**/sounds/**", async (route) => {
+    await new Promise((done) => setTimeout(done, 1000));
+    await route.continue();
+  });
+  await watcherButton.click();
+  await page.getByText("Chain watcher activated!").waitFor();
+
+  const playedSound = waitForSound(page);
   await app.killHost();
   await page.evaluate(() => {
     const { now } = Date;
@@ -50,6 +60,23 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await Promise.all([page.waitForEvent("load"), app.startHostAgain()]);
   await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
   await expect.poll(getPulseColor).toBe("#4caf50");
+});
+
+test("sounds the chain alarm at the desk again after the app was open on a phone", async () => {
+  const { app, page, watcherButton } = await startAppWithChain();
+  await watcherButton.click();
+  await page.getByText("Chain watcher activated!").waitFor();
+  const phoneContext = await createContext(app.context.browser()!, { viewport: phoneSize });
+  const phonePage = await phoneContext.newPage();
+  await phonePage.goto(await app.createSignInUrl());
+  await phonePage.getByRole("button", { name: "Menu", exact: true }).waitFor();
+  await page.getByRole("heading", { name: "In use elsewhere" }).waitFor();
+
+  await Promise.all([page.waitForEvent("load"), phoneContext.close()]);
+  await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
+  const playedSound = waitForSound(page);
+  await controlGame(app.dataFolder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 100 } });
+  expect(await playedSound).toContain("blob:");
 });
 
 test("places messages above the buttons of a dialog", async () => {

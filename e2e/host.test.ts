@@ -152,13 +152,11 @@ test("accepts a sign-in address in the installed app, which has no address bar",
   await letInButton.click();
   await installedAppPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
 
-  // Copies the address only now. A minute after its last use, the app would no longer ask before it moves.
   await page.getByRole("button", { name: "Copy address" }).click();
   await page.getByText("on this computer only").waitFor();
   const signInUrl = await page.evaluate(() => navigator.clipboard.readText());
   await addressField.fill(`Zendra Kuvo is ready: ${signInUrl}\n`);
   await letInButton.click();
-  await getAppInUseDialog(installedAppPage).getByRole("button", { name: "Use it here" }).click();
   await installedAppPage.getByRole("button", { name: "Copy address" }).waitFor();
   await installedAppContext.close();
 
@@ -173,18 +171,18 @@ test("accepts a sign-in address in the installed app, which has no address bar",
   await page.getByRole("button", { name: "Copy address" }).waitFor();
 });
 
-test("reports in a second page that the app is in use, and takes over on request", async () => {
+test("reports in the first page that the app is in use in a second one, and takes it back after a click", async () => {
   const secondPage = await app.context.newPage();
   await secondPage.goto(app.url);
-  await getAppInUseDialog(secondPage).getByRole("button", { name: "Use it here" }).click();
-  await getAppInUseDialog().waitFor();
+  await getAppInUseDialog().getByText("In use elsewhere").waitFor();
   await secondPage.reload();
   await secondPage.getByRole("button").first().waitFor();
   expect(await getAppInUseDialog(secondPage).count()).toBe(0);
-  await secondPage.close();
   const pageLoad = app.page.waitForEvent("load");
-  await getAppInUseDialog().getByRole("button").click();
+  await getAppInUseDialog().click({ position: { x: 20, y: 20 } });
   await pageLoad;
+  await getAppInUseDialog(secondPage).getByText("In use elsewhere").waitFor();
+  await secondPage.close();
 });
 
 test("keeps all data when the host is killed, and reconnects the client", async () => {

@@ -73,9 +73,8 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
     tabId: "test",
     hasUserJustOpenedClient: true,
   };
-  const connection = new HostConnection({ ...options, clientDevice: {} as never });
-  // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
-  connection.stateStream.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());
+  const getStatus = () => ({ isVisible: true, isSilent: false });
+  const connection = new HostConnection({ ...options, getStatus, clientDevice: {} as never });
   try {
     await runWithPlatform(await connection.connectAndGetPlatform());
   } finally {

@@ -25,12 +25,8 @@ afterAll(() => app.end());
 const getTrustPageUrl = (hash = "") => `https://127.0.0.1:${new URL(app.url).port}/trust${hash}`;
 /** Returns an address like the one in the QR code for phones: a sign-in link to the page about the certificate. */
 const getQrAddress = async () => getTrustPageUrl(new URL(await app.createSignInUrl()).hash);
-/** Waits until the page has opened the app. It first offers to take over if the app is in use in another page. */
-const waitUntilAccessGranted = (page: Page) =>
-  page
-    .getByRole("button", { name: "Use it here" })
-    .or(page.getByRole("button", { name: "Browser", exact: true }))
-    .waitFor();
+/** Waits until the page has opened the app. */
+const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Browser", exact: true }).waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
   const context = await createContext(app.context.browser()!, { viewport: phoneSize, ignoreHTTPSErrors: true });

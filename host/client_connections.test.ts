@@ -5,8 +5,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import {
+  type ClientStatus,
   decodeMessage,
   encodeMessage,
+  heartbeatMs,
   type MessageToClient,
   type MessageToHost,
   maxMessageBytes,
@@ -51,6 +53,7 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     fetchAccessToken: async () => "token",
     tabId,
     hasUserJustOpenedClient: true,
+    getStatus: () => ({ isVisible: true, isSilent: false }),
     clientDevice: {} as ClientDevice,
     ...options,
   });
@@ -70,10 +73,10 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   clients = [];
   server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (socket) => {
+  server.on("connection", (socket, { url: path }) => {
     if (!isHostRunning) return socket.terminate();
     hostSockets.push(socket);
-    host.acceptSocket(socket, { id: "browser", isOnHostComputer: true });
+    host.acceptSocket(socket, { id: "browser", isOnHostComputer: path !== "/link?phone" });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
@@ -168,7 +171,7 @@ test("reports a stalled connection within seconds of user input, until a message
   const sendNow = hostSocket.send.bind(hostSocket);
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
-  client.checkConnectionAndReportUse();
+  client.checkConnectionAfterInput();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
   expect(client.stallStatusStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
@@ -248,7 +251,7 @@ test("compares the clocks again after the user has set this device's clock", asy
     vi.restoreAllMocks();
     clock.reset();
   });
-  client.checkConnectionAndReportUse();
+  client.checkConnectionAfterInput();
   await expect.poll(() => Math.round(clock.offsetMs / 1000)).toBe(-3600);
 });
 
@@ -295,75 +298,115 @@ test("applies late changes of a client's former load before the reloaded client 
   expect(await targetCount).toBe(110);
 });
 
-test("lets a second client take over, after which the first one has to reload", async () => {
-  startHost();
-  const first = createClient("desk");
-  const { settings } = await first.connectAndGetPlatform();
-  const second = createClient("phone");
-  const secondConnected = second.connectAndGetPlatform();
-  await waitForState(second, "elsewhere");
-  expect(first.stateStream.value).toBe("open");
-
-  second.takeOver();
-  await secondConnected;
-  await waitForState(first, "elsewhere");
-  await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
-  expect(await platform.settings.get("theme")).toBe(undefined);
-
-  // Requests a takeover while the host is down, which happens when the host is back.
-  stopHost();
-  first.takeOver();
-  await waitForState(first, "taking");
-  startHost();
-  await waitForState(first, "overtaken");
-  // Expects that the reloaded client in the same browser tab takes over without asking.
-  await createClient("desk").connectAndGetPlatform();
-});
-
-test("opens the app where the user is, but asks before replacing a client in use", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const minute = 60_000;
-  const advanceClock = (ms: number) => vi.setSystemTime(Date.now() + ms);
+test("moves the app to the client that the user opens or returns to, and reloads one that had lost it", async () => {
   startHost();
   const desk = createClient("desk");
   const { settings } = await desk.connectAndGetPlatform();
-  /** Resolves when all earlier messages from the client have arrived. */
-  const waitForMessages = () => settings.put("a", 1);
   const phone = createClient("phone");
-  const phoneConnected = phone.connectAndGetPlatform();
-  await waitForState(phone, "elsewhere");
-  advanceClock(minute - 1000);
-  desk.checkConnectionAndReportUse();
-  await waitForMessages();
-  advanceClock(minute - 1000);
-  phone.checkOrReconnectOnReturn();
-  await expect.poll(() => hostSockets[2]?.readyState).toBe(3);
-  expect([desk.stateStream.value, phone.stateStream.value]).toEqual(["open", "elsewhere"]);
-  advanceClock(1000);
-  phone.checkOrReconnectOnReturn();
-  const onPhone = await phoneConnected;
+  await phone.connectAndGetPlatform();
   await waitForState(desk, "elsewhere");
+  const onSettled = vi.fn();
+  settings.put("theme", "dark").then(onSettled, onSettled);
 
-  // Expects that a client which reloads by itself doesn't take over, even while the active one is disconnected.
-  advanceClock(minute);
+  // Requests a takeover while the host is down, which happens when the host is back.
+  stopHost();
+  desk.handleClientShown();
+  await waitForState(desk, "taking");
+  startHost();
+  await waitForState(desk, "overtaken");
+  await createClient("desk", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
+  expect(onSettled).not.toHaveBeenCalled();
+  expect(await platform.settings.get("theme")).toBe(undefined);
+});
+
+test("keeps the app where the user is after a restart of the host, whichever client reconnects first", async () => {
+  startHost();
+  const desk = createClient("desk");
+  await desk.connectAndGetPlatform();
+  const phone = createClient("phone");
+  await phone.connectAndGetPlatform();
+  await waitForState(desk, "elsewhere");
+  phone.close();
+  stopHost();
+  startHost();
+  await expect.poll(() => hostSockets.length).toBe(1);
+  const reloadedPhone = createClient("phone", { hasUserJustOpenedClient: false });
+  await reloadedPhone.connectAndGetPlatform();
+  expect([desk.stateStream.value, reloadedPhone.stateStream.value]).toEqual(["elsewhere", "open"]);
+});
+
+/** Lets the host send heartbeats, with fake timers, and waits for the answers. */
+async function passHeartbeat() {
+  vi.advanceTimersByTime(heartbeatMs);
+  await new Promise((done) => setTimeout(done, 20));
+}
+
+const visible = { isVisible: true, isSilent: false, isWatching: false };
+const hidden = { ...visible, isVisible: false };
+const watching = { isWatching: true };
+
+test.each([
+  // What the user did at the desk before they opened the phone, what became of the phone, and where the app is then.
+  ["phone", "in front", visible, visible],
+  ["phone", "hidden, with nothing to watch", hidden, hidden],
+  ["phone", "hidden, with its own chain watcher", hidden, { ...hidden, ...watching }],
+  ["phone", "disconnected, with nothing to watch", hidden, "disconnected"],
+  ["desk", "hidden, while the desk is visible", visible, hidden],
+  ["desk", "hidden, with the desk's chain watcher", { ...hidden, ...watching }, { ...hidden, ...watching }],
+  [
+    "desk",
+    "visible, but silent with the chain watcher on",
+    { ...hidden, ...watching },
+    { ...visible, ...watching, isSilent: true },
+  ],
+  ["desk", "disconnected, with the chain watcher on", { ...hidden, ...watching }, "disconnected"],
+  ["desk", "disconnected when an alarm is due", hidden, "alarm"],
+  ["desk", "closed", hidden, "closed"],
+] as const)("leaves the app to the %s if the phone is %s", async (expectedDevice, _, deskStatus, phoneEnd) => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  startHost();
+  const desk = createClient("desk", { getStatus: () => deskStatus });
+  await desk.connectAndGetPlatform();
+  await passHeartbeat();
+  let phoneStatus: ClientStatus = { ...deskStatus, isVisible: true };
+  const phone = createClient("phone", { webSocketUrl: `${url}?phone`, getStatus: () => phoneStatus });
+  await phone.connectAndGetPlatform();
+  await waitForState(desk, "elsewhere");
+  if (typeof phoneEnd === "object") {
+    phoneStatus = phoneEnd;
+    phone.handleClientHidden();
+  } else {
+    phone.close();
+    if (phoneEnd === "closed") hostSockets.at(-1)!.emit("close", 1001);
+    if (phoneEnd === "alarm") host.emitToActiveClient("notification.shown", { rings: { id: "landing" } });
+  }
+  await passHeartbeat();
+  expect(desk.stateStream.value).toBe("elsewhere");
+  // Continues for some time, in which the two clients must not take the app from each other again.
+  for (let i = 0; i < 9; i++) await passHeartbeat();
+  expect(desk.stateStream.value).toBe(expectedDevice === "desk" ? "overtaken" : "elsewhere");
+  expect(host.browserOfConnectedClient?.isOnHostComputer ?? false).toBe(expectedDevice === "desk");
+});
+
+test("stores what the user changes on a phone without connection, although the desk continues by itself", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  startHost();
+  const desk = createClient("desk", { getStatus: () => ({ ...hidden, ...watching }) });
+  await desk.connectAndGetPlatform();
+  await passHeartbeat();
+  const phone = createClient("phone");
+  const { settings } = await phone.connectAndGetPlatform();
+  isHostRunning = false;
   hostSockets.at(-1)!.terminate();
-  await expect.poll(() => host.isActiveClientConnected).toBe(false);
-  const reloadedClient = createClient("desk", { hasUserJustOpenedClient: false });
-  const reloadedClientConnected = reloadedClient.connectAndGetPlatform();
-  await waitForState(reloadedClient, "elsewhere");
-  await expect.poll(() => host.isActiveClientConnected).toBe(true);
-
-  phone.checkConnectionAndReportUse();
-  phone.reportClientHidden();
-  await onPhone.settings.put("a", 2);
-  reloadedClient.checkOrReconnectOnReturn();
-  await reloadedClientConnected;
-  await waitForState(phone, "elsewhere");
-
-  // Expects that a client whose page was closed is replaced without asking.
-  hostSockets.at(-1)!.emit("close", 1001);
-  await createClient("phone", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
+  await waitForState(phone, "lost");
+  unawaited(settings.put("note", "Ask Marta"), "note");
+  for (let i = 0; i < 3; i++) await passHeartbeat();
+  expect(desk.stateStream.value).toBe("overtaken");
+  isHostRunning = true;
+  await waitForState(phone, "restarted");
+  expect(await platform.settings.get("note")).toBe("Ask Marta");
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {
@@ -373,26 +416,6 @@ test("reloads a client whose browser was signed out and then signed in again", a
   host.forgetAllSessions();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
-});
-
-test("asks before replacing a client of an older build, which doesn't report its use", async () => {
-  startHost();
-  const oldClientSocket = new WebSocket(url);
-  onTestFinished(() => oldClientSocket.close());
-  const welcomeReceived = new Promise((done) => oldClientSocket.addEventListener("message", done, { once: true }));
-  oldClientSocket.onopen = () => {
-    oldClientSocket.send(
-      encodeMessage([
-        "hello",
-        { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 },
-      ] as unknown as MessageToHost),
-    );
-    oldClientSocket.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
-  };
-  await welcomeReceived;
-  const client = createClient();
-  void client.connectAndGetPlatform();
-  await waitForState(client, "elsewhere");
 });
 
 test("reports a signed-out browser and a blocked connection, and repeats failed token requests", async () => {
@@ -442,7 +465,7 @@ test("sends no settings to a host that was restarted with another game", async (
   platform.context.config.client.usesLocalGame = false;
   startHost();
   await waitForState(client, "overtaken");
-  await expect(settings.put("b", 2)).rejects.toMatchObject({ kind: "gone" });
+  settings.put("b", 2).catch(() => undefined);
   expect(await platform.settings.getAll()).toEqual([]);
 });
 

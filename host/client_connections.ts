@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
   answerServiceName,
+  type ClientStatus,
   decodeMessage,
   deserializeError,
   encodeMessage,
@@ -16,6 +17,7 @@ import {
   type NumberedMessage,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
+import type { ShownNotification } from "../src/platform/notifications.ts";
 import type { HostServices, PlatformEvents, RequestsToClient } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
@@ -24,28 +26,8 @@ import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
 import { convertAndRedactErrorForClient, redactForClientIfErrorReply } from "./redact_secrets.ts";
 
-/** One load of the client. A session continues when the client reconnects. */
-interface ClientSession {
-  clientId: string;
-  tabId: string;
-  signedInBrowser: SignedInBrowser;
-  socket: WebSocket | undefined;
-  /** When the last message from the client arrived, in epoch milliseconds. */
-  lastMessageAt: number;
-  /**
-   * Until when a large message may occupy the connection, in epoch milliseconds. Before that, silence doesn't mean that
-   * the connection is broken.
-   */
-  connectionBusyUntil: number;
-  /**
-   * When the user last used the client, in epoch milliseconds. 0: the client isn't in front. Infinite: the client
-   * hasn't reported it yet, and counts as in use.
-   */
-  userLastActiveAt: number;
-  /** Whether the browser has closed the client, which also happens at a reload. */
-  hasBrowserClosedClient: boolean;
-  /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
-  whenStoredDataReady: Promise<unknown>;
+/** State of the calls and messages between the host and the active client. */
+interface MessageState {
   /** Results of calls by number, kept until the client confirms them. */
   resultPromisesOfClientCalls: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
@@ -55,6 +37,40 @@ interface ClientSession {
   unconfirmedConsoleMessageNumbers: Set<number>;
   /** Number of the last message that was dropped for lack of room, not counting console lines. */
   lastDroppedMessageNumber: number;
+  /** Number of the last message that makes the client ring an alarm. 0: there was none. */
+  lastAlarmMessageNumber: number;
+}
+
+const createMessageState = (): MessageState => ({
+  resultPromisesOfClientCalls: new Map(),
+  unconfirmedMessages: new Map(),
+  lastSentMessageNumber: 0,
+  unconfirmedConsoleMessageNumbers: new Set(),
+  lastDroppedMessageNumber: 0,
+  lastAlarmMessageNumber: 0,
+});
+
+/** One load of the client. A session continues when the client reconnects. */
+interface ClientSession extends MessageState {
+  clientId: string;
+  tabId: string;
+  signedInBrowser: SignedInBrowser;
+  socket: WebSocket | undefined;
+  status: ClientStatus;
+  timeZone: string;
+  /** Whether the client has never been active, so that it hasn't read any settings yet. */
+  isNewlyLoaded: boolean;
+  /** When the last message from the client arrived, in epoch milliseconds. */
+  lastMessageAt: number;
+  /**
+   * Until when a large message may occupy the connection, in epoch milliseconds. Before that, silence doesn't mean that
+   * the connection is broken.
+   */
+  connectionBusyUntil: number;
+  /** Whether the browser has closed the client, which also happens at a reload. */
+  hasBrowserClosedClient: boolean;
+  /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
+  whenStoredDataReady: Promise<unknown>;
 }
 
 interface RequestAwaitingClientReply {
@@ -82,21 +98,35 @@ const identificationTimeoutMs = 5000;
  * close.
  */
 const maxPreReloadMessagesWaitMs = 2000;
-/** Time since its last use during which a client is only replaced by another one if the user confirms. */
-const inUseTimeoutMs = 60_000;
+/**
+ * Number of heartbeats after which a hidden client is replaced if it is neither closed nor needed for sound. It has to
+ * reload when the user returns, which shouldn't happen after a short look at another app.
+ */
+const unattendedHeartbeatsUntilReplaced = 6;
 /** WebSocket close code that browsers send when a page is closed. */
 const pageClosedSocketCode = 1001;
 
 /**
- * The host's side of the connections to clients. One client is active at a time: the one that the user opened or
- * returned to last. If the other one may still be in use, the user is asked first. Each call runs once and each message
- * arrives once, even if they are sent again after a reconnect.
+ * The host's side of the connections to clients. One client is active at a time, and the others wait:
+ * - A client becomes active when the user opens it, clicks in it or returns to it.
+ * - When the user has looked away from the active client for a minute, a visible one that waits replaces it. This takes
+ *   only 10 to 20 seconds if the active client was closed, or if the chain watcher or an alarm needs sound.
+ * - A hidden client replaces it only in these two cases, and in the second one only if the active client is disconnected
+ *   or less reliable. Hidden clients never take turns, as the most reliable one stays active.
+ *
+ * Each call runs once and each message arrives once, even if they are sent again after a reconnect.
  */
 export class ClientConnections {
   /** Identifies this run of the host. Clients recognise a restart by it. */
   readonly runId = randomUUID();
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;
+  /** Connected clients that aren't active. */
+  private readonly _waitingSessions = new Set<ClientSession>();
+  /** Id of the browser tab in which the user last opened, touched or returned to a client. */
+  private _lastChosenTabId: string | undefined;
+  /** Number of heartbeats since the user has looked away from the active client. */
+  private _unattendedHeartbeatCount = 0;
   /** The client's session before it reloaded in the same browser tab. Its last messages may still arrive. */
   private _sessionBeforeReload: ClientSession | undefined;
   private readonly _pendingRequests = new Map<number, RequestAwaitingClientReply>();
@@ -104,7 +134,7 @@ export class ClientConnections {
 
   constructor(options: ClientConnectionsOptions) {
     this._options = options;
-    this._heartbeatTimer = setInterval(() => this._sendHeartbeatOrDisconnect(), heartbeatMs);
+    this._heartbeatTimer = setInterval(() => this._checkClients(), heartbeatMs);
     this._heartbeatTimer.unref();
   }
 
@@ -122,7 +152,11 @@ export class ClientConnections {
   }
 
   emitToActiveClient(topic: string, event: unknown) {
-    if (this._activeSession) this._sendNumberedMessage(this._activeSession, "event", topic, event);
+    const session = this._activeSession;
+    if (!session) return;
+    const messageNumber = this._sendNumberedMessage(session, "event", topic, event);
+    if (topic === "notification.shown" && (event as ShownNotification).rings)
+      session.lastAlarmMessageNumber = messageNumber;
   }
 
   requestFromClient<Q extends keyof RequestsToClient>(
@@ -169,23 +203,21 @@ export class ClientConnections {
         return;
       }
       if (session) {
-        // Ignores messages from clients that are no longer active and from replaced sockets.
-        const isCurrent = session === this._activeSession || session === this._sessionBeforeReload;
-        if (isCurrent && session.socket === socket) this._handleMessage(session, message);
+        // Ignores messages from replaced sockets.
+        if (session.socket === socket) this._handleMessage(session, message);
         return;
       }
       clearTimeout(identificationTimer);
-      session =
-        Array.isArray(message) && message[0] === "hello"
-          ? this._startOrResumeSession(message[1], socket, browser)
-          : undefined;
-      if (!session) socket.close();
+      if (Array.isArray(message) && message[0] === "hello")
+        session = this._startOrResumeSession(message[1], socket, browser);
+      else socket.close();
     });
     socket.on("close", (code) => {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
       session.hasBrowserClosedClient ||= code === pageClosedSocketCode;
+      this._waitingSessions.delete(session);
     });
     socket.on("error", () => socket.terminate());
   }
@@ -196,20 +228,73 @@ export class ClientConnections {
   forgetAllSessions() {
     this._activeSession = undefined;
     this._sessionBeforeReload = undefined;
+    this._waitingSessions.clear();
+    this._lastChosenTabId = undefined;
   }
 
   close() {
     clearInterval(this._heartbeatTimer);
-    this._activeSession?.socket?.close();
+    for (const session of this._getSessions()) session.socket?.close();
+  }
+
+  private _getSessions(): ClientSession[] {
+    return [...(this._activeSession ? [this._activeSession] : []), ...this._waitingSessions];
+  }
+
+  /** Sends heartbeats, and activates a waiting client if nobody has looked at the active one for some time. */
+  private _checkClients() {
+    for (const session of this._getSessions()) this._sendHeartbeatOrDisconnect(session);
+    if (this._isAttended(this._activeSession)) this._unattendedHeartbeatCount = 0;
+    else this._unattendedHeartbeatCount++;
+    const isUrgent = this._isSoundNeeded || !this._activeSession || this._activeSession.hasBrowserClosedClient;
+    if (this._unattendedHeartbeatCount < (isUrgent ? 2 : unattendedHeartbeatsUntilReplaced)) return;
+    const nextSession = this._findSessionToActivate();
+    if (nextSession) this._activate(nextSession);
+  }
+
+  /** Whether the chain watcher is on or an alarm has to ring. */
+  private get _isSoundNeeded(): boolean {
+    const session = this._activeSession;
+    if (!session) return false;
+    return session.status.isWatching === true || session.unconfirmedMessages.has(session.lastAlarmMessageNumber);
+  }
+
+  /**
+   * Returns whether the user may be looking at the client. A visible one that the user never touches doesn't count while
+   * sound is needed: it keeps a phone's screen on, but is silent.
+   */
+  private _isAttended(session: ClientSession | undefined): boolean {
+    if (!session?.socket || !session.status.isVisible) return false;
+    return !(session.status.isSilent && this._isSoundNeeded);
+  }
+
+  /** Returns the waiting client that continues in place of an active one at which nobody looks, if any. */
+  private _findSessionToActivate(): ClientSession | undefined {
+    const activeSession = this._activeSession;
+    // Prefers the client that was active last if several are equally reliable.
+    const sessions = [...this._waitingSessions]
+      .reverse()
+      .sort((one, other) => getReliability(other) - getReliability(one));
+    const canContinue = (session: ClientSession) => {
+      if (!activeSession || activeSession.hasBrowserClosedClient) return true;
+      if (!this._isSoundNeeded) return false;
+      if (!activeSession.socket) return true;
+      const canReplaceHiddenClient = activeSession.status.isSilent || session.status.isWatching;
+      return canReplaceHiddenClient && getReliability(session) > getReliability(activeSession);
+    };
+    return sessions.find((session) => this._isAttended(session)) ?? sessions.find(canContinue);
   }
 
   /** Closes the connection if the client has been silent for too long. */
-  private _sendHeartbeatOrDisconnect() {
-    const session = this._activeSession;
-    if (!session?.socket) return;
-    if (Date.now() - Math.max(session.lastMessageAt, session.connectionBusyUntil) > maxConnectionSilenceMs)
-      session.socket.terminate();
-    else this._sendMessage(session, ["beat"]);
+  private _sendHeartbeatOrDisconnect(session: ClientSession) {
+    if (Date.now() - Math.max(session.lastMessageAt, session.connectionBusyUntil) <= maxConnectionSilenceMs) {
+      this._sendMessage(session, ["beat"]);
+      return;
+    }
+    session.socket?.terminate();
+    session.socket = undefined;
+    this._waitingSessions.delete(session);
+    if (session === this._activeSession) this._unattendedHeartbeatCount ||= 1;
   }
 
   private _sendMessage(session: ClientSession, message: MessageToClient | Uint8Array) {
@@ -245,80 +330,94 @@ export class ClientConnections {
     return messageNumber;
   }
 
-  /** Returns the client's session. Undefined: the app is in use elsewhere, and the client may not take over. */
-  private _startOrResumeSession(
-    hello: HelloMessage,
-    socket: WebSocket,
-    browser: SignedInBrowser,
-  ): ClientSession | undefined {
+  /** Returns the client's session, which is active or waits. */
+  private _startOrResumeSession(hello: HelloMessage, socket: WebSocket, browser: SignedInBrowser): ClientSession {
     const activeSession = this._activeSession;
-    const isResumed = activeSession?.clientId === hello.page;
-    const isOtherClientActive =
-      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserClosedClient;
-    if (isOtherClientActive && !hello.takeOver && (!hello.opened || isConnectedAndRecentlyUsed(activeSession))) {
-      socket.send(encodeMessage(["elsewhere"]));
-      return undefined;
-    }
-    const previousSocket = activeSession?.socket;
-    let session: ClientSession;
-    if (isResumed) {
-      session = activeSession;
-      session.socket = socket;
-      session.hasBrowserClosedClient = false;
+    if (activeSession?.clientId === hello.page) {
+      const previousSocket = activeSession.socket;
+      const connectionState = { hasBrowserClosedClient: false, lastMessageAt: Date.now(), connectionBusyUntil: 0 };
+      Object.assign(activeSession, { socket, ...connectionState });
       previousSocket?.terminate();
-    } else {
-      this._sessionBeforeReload = hello.isNewlyLoaded && activeSession?.tabId === hello.tab ? activeSession : undefined;
-      session = {
-        clientId: hello.page,
-        tabId: hello.tab,
-        signedInBrowser: browser,
-        socket,
-        lastMessageAt: 0,
-        connectionBusyUntil: 0,
-        userLastActiveAt: Number.POSITIVE_INFINITY,
-        hasBrowserClosedClient: false,
-        // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
-        // would overwrite the restored settings.
-        whenStoredDataReady: hello.isNewlyLoaded ? this._importBackupAfterPreReloadMessages() : Promise.resolve(),
-        resultPromisesOfClientCalls: new Map(),
-        unconfirmedMessages: new Map(),
-        lastSentMessageNumber: 0,
-        unconfirmedConsoleMessageNumbers: new Set(),
-        lastDroppedMessageNumber: 0,
-      };
-      this._activeSession = session;
-      if (previousSocket) {
-        previousSocket.send(encodeMessage(["elsewhere"]));
-        previousSocket.close();
-      }
-      for (const request of [...this._pendingRequests.values()]) {
-        request.rejectOrUseFallback(new PlatformError("gone", "The client has closed before it answered"));
-      }
-      this._options.onClientActivated?.(hello.page);
+      this._updateStatus(activeSession, hello.status);
+      const neededResults = new Set(hello.waiting);
+      for (const number of activeSession.resultPromisesOfClientCalls.keys())
+        if (!neededResults.has(number)) activeSession.resultPromisesOfClientCalls.delete(number);
+      this._welcome(activeSession, true, hello.seen);
+      this._forgetConfirmedMessages(activeSession, hello.seen);
+      for (const bytes of activeSession.unconfirmedMessages.values()) this._sendMessage(activeSession, bytes);
+      return activeSession;
     }
-    session.lastMessageAt = Date.now();
-    session.connectionBusyUntil = 0;
-    const neededResults = new Set(hello.waiting);
-    for (const number of session.resultPromisesOfClientCalls.keys())
-      if (!neededResults.has(number)) session.resultPromisesOfClientCalls.delete(number);
-    if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
-    const { config } = this._options;
-    const hasMissedMessages = session.lastDroppedMessageNumber > hello.seen;
+    for (const otherSession of this._waitingSessions)
+      if (otherSession.clientId === hello.page) otherSession.socket?.terminate();
+    const session: ClientSession = {
+      clientId: hello.page,
+      tabId: hello.tab,
+      signedInBrowser: browser,
+      socket,
+      // Clients of an older build report no status, and count as hidden until they reload.
+      status: { ...hello.status },
+      timeZone: hello.timeZone,
+      isNewlyLoaded: hello.isNewlyLoaded,
+      lastMessageAt: Date.now(),
+      connectionBusyUntil: 0,
+      hasBrowserClosedClient: false,
+      whenStoredDataReady: Promise.resolve(),
+      ...createMessageState(),
+    };
+    // Also activates a client that was active before the host restarted or the connection broke, unless the user looks
+    // at another one now.
+    const canContinue =
+      !activeSession ||
+      activeSession.tabId === hello.tab ||
+      (this._isAttended(session) && !this._isAttended(activeSession));
+    if (hello.takeOver || (canContinue && !hello.isWaiting)) this._activate(session);
+    else this._makeWait(session);
+    if (hello.takeOver || !activeSession) this._lastChosenTabId = hello.tab;
+    return session;
+  }
+
+  private _makeWait(session: ClientSession) {
+    this._waitingSessions.add(session);
+    this._sendMessage(session, ["elsewhere"]);
+  }
+
+  private _activate(session: ClientSession) {
+    const previousSession = this._activeSession;
+    const isReload = session.isNewlyLoaded && previousSession?.tabId === session.tabId;
+    this._sessionBeforeReload = isReload ? previousSession : undefined;
+    // Counts the client as watching if the previous one did, until it has started and reports its own status.
+    if (previousSession) session.status.isWatching = previousSession.status.isWatching;
+    this._waitingSessions.delete(session);
+    this._activeSession = session;
+    this._unattendedHeartbeatCount = 0;
+    // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart would
+    // overwrite the restored settings.
+    if (session.isNewlyLoaded) session.whenStoredDataReady = this._importBackupAfterPreReloadMessages();
+    session.isNewlyLoaded = false;
+    if (isReload) previousSession?.socket?.close();
+    else if (previousSession?.socket) this._makeWait(Object.assign(previousSession, createMessageState()));
+    for (const request of [...this._pendingRequests.values()]) {
+      request.rejectOrUseFallback(new PlatformError("gone", "The client has closed before it answered"));
+    }
+    this._options.onClientActivated?.(session.clientId);
+    this._welcome(session, false);
+  }
+
+  private _welcome(session: ClientSession, isResumed: boolean, lastSeenNumber = 0) {
+    if (typeof session.timeZone === "string") this._options.onClientTimeZone(session.timeZone);
     this._sendMessage(session, [
       "welcome",
       {
         run: this.runId,
         resumed: isResumed,
-        hasMissedMessages,
+        wasChosenLast: isResumed || session.tabId === this._lastChosenTabId,
+        hasMissedMessages: session.lastDroppedMessageNumber > lastSeenNumber,
         now: Date.now(),
         clockOffset: clock.offsetMs,
         lastSentMessageNumber: session.lastSentMessageNumber,
-        config: config.client,
+        config: this._options.config.client,
       },
     ]);
-    this._forgetConfirmedMessages(session, hello.seen);
-    for (const bytes of session.unconfirmedMessages.values()) this._sendMessage(session, bytes);
-    return session;
   }
 
   private async _importBackupAfterPreReloadMessages() {
@@ -349,6 +448,8 @@ export class ClientConnections {
 
   private _handleMessage(session: ClientSession, message: MessageToHost) {
     session.lastMessageAt = Date.now();
+    const hasApp = session === this._activeSession || session === this._sessionBeforeReload;
+    if (!hasApp && message[0] !== "alive" && message[0] !== "ping") return;
     switch (message[0]) {
       case "call": {
         const [, callNumber, service, method, args] = message;
@@ -369,8 +470,7 @@ export class ClientConnections {
         return;
       case "alive":
         this._forgetConfirmedMessages(session, message[1]);
-        // Clients of an older build don't report when they were last used, and always count as in use.
-        if (message[2] !== undefined) session.userLastActiveAt = message[2] === null ? 0 : Date.now() - message[2];
+        this._updateStatus(session, message[2]);
         return;
       case "ping":
         if (message[1]) this._extendConnectionBusyTime(session, message[1]);
@@ -380,6 +480,11 @@ export class ClientConnections {
         if (typeof message[1] === "string") this._options.onClientTimeZone(message[1]);
         this._sendNumberedMessage(session, "event", "clock", { offset: clock.offsetMs, now: Date.now() });
     }
+  }
+
+  private _updateStatus(session: ClientSession, status: ClientStatus) {
+    session.status = { ...status, isWatching: status.isWatching ?? session.status.isWatching };
+    if (session === this._activeSession && this._isAttended(session)) this._unattendedHeartbeatCount = 0;
   }
 
   private async _runCallAndEncodeReply(
@@ -413,8 +518,12 @@ export class ClientConnections {
   }
 }
 
-const isConnectedAndRecentlyUsed = ({ socket, userLastActiveAt }: ClientSession) =>
-  socket !== undefined && Date.now() - userLastActiveAt < inUseTimeoutMs;
+/**
+ * Returns a number that is higher the more a hidden client can be relied on for sound. The host's computer doesn't fall
+ * asleep before the host does.
+ */
+const getReliability = ({ status, signedInBrowser }: ClientSession) =>
+  (status.isSilent ? 0 : 2) + (signedInBrowser.isOnHostComputer ? 1 : 0);
 
 const isWebPageConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";

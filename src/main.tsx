@@ -17,8 +17,8 @@ import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher
 import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
-import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
-import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
+import { takeIsAutomaticReload, takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
+import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeQuickActionName } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
@@ -40,16 +40,27 @@ const preloadDelayMs = 3000;
 
 const appReactRoot = createRoot(document.getElementById("app")!);
 
+/** Time after which a user who has opened the app is no longer expected to touch it. */
+const firstTapTimeoutMs = 60_000;
+
 async function startClient() {
   reportUncaughtErrors();
   reloadMissingStyles();
   startTrackingTypedText();
+  const clientDevice = createBrowserDevice();
+  /** Returns whether the chain watcher is on or an alarm rings. Undefined until the app has started here. */
+  let getIsWatching: (() => boolean) | undefined;
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     fetchAccessToken: getConnectionToken,
     tabId: getTabId(),
-    hasUserJustOpenedClient: !isReload(),
-    clientDevice: createBrowserDevice(),
+    hasUserJustOpenedClient: !takeIsAutomaticReload(),
+    clientDevice,
+    getStatus: () => ({
+      isVisible: !document.hidden,
+      isSilent: !clientDevice.canPlaySound() && (document.hidden || performance.now() > firstTapTimeoutMs),
+      isWatching: getIsWatching?.(),
+    }),
   });
   hostConnection.stateStream.listenWithCurrentValue((state) => setHostConnected(isConnectedState(state)));
   const deviceNotices = new BrowserNotifications();
@@ -58,24 +69,18 @@ async function startClient() {
     <ConnectionProblemNotice connection={hostConnection} />,
   );
   const onVisibilityChange = () =>
-    document.visibilityState === "visible"
-      ? hostConnection.checkOrReconnectOnReturn()
-      : hostConnection.reportClientHidden();
+    document.hidden ? hostConnection.handleClientHidden() : hostConnection.handleClientShown();
   document.addEventListener("visibilitychange", onVisibilityChange);
-  if (document.visibilityState === "hidden") onVisibilityChange();
+  if (document.hidden) onVisibilityChange();
   for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(eventType, () => hostConnection.checkConnectionAndReportUse(), {
+    window.addEventListener(eventType, () => hostConnection.checkConnectionAfterInput(), {
       capture: true,
       passive: true,
     });
   }
-  // Makes this browser take over from another one that shows the app, after the user has tapped an alert here.
-  const followTap = async () => {
-    if (hostConnection.stateStream.value === "elsewhere" && (await deviceNotices.hasPendingTap()))
-      hostConnection.takeOver();
-  };
-  hostConnection.stateStream.listenWithCurrentValue(() => unawaited(followTap, "tapped notification"));
-  navigator.serviceWorker?.addEventListener("message", followTap);
+  // Brings the app back to a visible page when the user clicks anywhere in it, or taps a notification on this device.
+  window.addEventListener("click", () => hostConnection.takeOver());
+  navigator.serviceWorker?.addEventListener("message", () => hostConnection.takeOver());
   window.addEventListener("online", () => hostConnection.checkOrReconnect());
   window.addEventListener("beforeunload", (event) => {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
@@ -88,7 +93,13 @@ async function startClient() {
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
   registerAndInitInstance("HostConnection", hostConnection);
-  startTaskTickerWorker();
+  const tickerWorker = startTaskTickerWorker();
+  // Ends all regular work, such as requests and alarms, when this page has lost the app. It reloads before it continues.
+  hostConnection.stateStream.listenWithCurrentValue((state) => {
+    if (state !== "elsewhere" && state !== "refused") return;
+    tickerWorker.terminate();
+    getIsWatching = undefined;
+  });
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
@@ -107,7 +118,10 @@ async function startClient() {
     setUpNotifications: setUpChannelsAndPush,
     registerControllers: startControllers,
   });
-  unawaited(restoreAndPersistWatcher, "chain watcher");
+  unawaited(async () => {
+    await restoreAndPersistWatcher();
+    getIsWatching = () => the("ChainStatusController").watcherActive || the("RingingAlarms").ringingAlarms.length > 0;
+  }, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
   installAccidentalTapFilter();

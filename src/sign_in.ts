@@ -85,10 +85,6 @@ export function clearTabStorageOfOtherGame(usesLocalGame: boolean) {
   sessionStorage.setItem(gameStorageKey, game);
 }
 
-/** Whether this client was loaded by a reload, not by opening its address or going back. */
-export const isReload = (): boolean =>
-  performance.getEntriesByType("navigation").some((entry) => (entry as PerformanceNavigationTiming).type === "reload");
-
 /**
  * Returns the name of the quick action that was selected in the home screen icon's menu, or null. Later calls return
  * null.

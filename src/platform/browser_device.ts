@@ -59,6 +59,17 @@ function copyWithTextField(text: string): boolean {
   return hasCopied;
 }
 
+/** Firefox's own method, which also knows whether the user has allowed sounds for this address. */
+interface NavigatorWithAutoplayPolicy {
+  getAutoplayPolicy?(mediaType: "mediaelement"): "allowed" | "allowed-muted" | "disallowed";
+}
+
+/** Returns whether sounds can play now. Chromium remembers the user's taps after a reload, Firefox doesn't. */
+function canPlaySound(): boolean {
+  const autoplayPolicy = (navigator as NavigatorWithAutoplayPolicy).getAutoplayPolicy?.("mediaelement");
+  return autoplayPolicy === "allowed" || (navigator.userActivation?.hasBeenActive ?? true);
+}
+
 /** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
 export function createBrowserDevice(): ClientDevice {
   const audioPlayer = new Audio();
@@ -138,7 +149,7 @@ export function createBrowserDevice(): ClientDevice {
         }),
       );
     },
-    canPlaySound: () => navigator.userActivation?.hasBeenActive ?? true,
+    canPlaySound,
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
     vibrate(pattern) {
       // Adds an empty vibration, as the browser's patterns begin with a vibration and the app's with a pause.

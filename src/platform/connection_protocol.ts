@@ -2,21 +2,35 @@ import { packMessage, unpackMessage } from "../utils/message_pack.ts";
 import type { PublicConfig } from "./device.ts";
 import { PlatformError, type PlatformErrorKind } from "./platform_error.ts";
 
+/** What a client reports about itself, so that the host can choose the active one. */
+export interface ClientStatus {
+  /** Whether the client's page is visible on its device. */
+  isVisible: boolean;
+  /**
+   * Whether the browser blocks the client's sounds, as the user hasn't touched it. False during the first minute of a
+   * visible client, as the user may still do so.
+   */
+  isSilent: boolean;
+  /** Whether the chain watcher is on or an alarm rings. Undefined: as before, while the client starts or waits. */
+  isWatching?: boolean;
+}
+
 /** The client's first message on a new socket. */
 export interface HelloMessage {
   /** Id of this load of the client. It changes when the client reloads, but not when it reconnects. */
   page: string;
-  /** Id of the browser tab. After a reload, the client in the same tab becomes active without asking. */
+  /** Id of the browser tab, which survives reloads. */
   tab: string;
-  /** Whether this client becomes active even if another one is in use, because the user has chosen this one. */
+  /** Whether the user has just opened, touched or returned to this client, which then becomes active. */
   takeOver: boolean;
+  /** Whether another client was active when this one was last connected. */
+  isWaiting: boolean;
+  status: ClientStatus;
   /**
    * Whether the client has just loaded and not read any settings. Only then may the host still change settings, e.g. by
    * restoring a backup.
    */
   isNewlyLoaded: boolean;
-  /** Whether the user has just opened the client or come back to it. False after an automatic reload or reconnect. */
-  opened: boolean;
   /** IANA name of the user's time zone. */
   timeZone: string;
   /** Numbers of the calls whose results the client still needs. The host forgets all others. */
@@ -31,6 +45,8 @@ export interface WelcomeMessage {
   run: string;
   /** Whether the host continues a known session. False: the host doesn't know this client's earlier calls. */
   resumed: boolean;
+  /** Whether the user has chosen no other client since this one, so that its unsaved changes are the newest. */
+  wasChosenLast: boolean;
   /** Whether some messages to the client are lost, as it was disconnected for too long. It then has to reload. */
   hasMissedMessages: boolean;
   /** Time of the host's computer in epoch milliseconds, and ms by which the app's clock is ahead of it. */
@@ -55,11 +71,8 @@ export type MessageToHost =
   | ["call", number, string, string, unknown[]]
   /** Confirms that the results of these calls have arrived, so that the host can forget them. */
   | ["got", ...number[]]
-  /**
-   * Answers a heartbeat: number of the last received message, and ms since the user last used the client. Null: the
-   * client isn't in front.
-   */
-  | ["alive", number, number | null]
+  /** Answers a heartbeat with the number of the last received message. Also sent when the client is shown or hidden. */
+  | ["alive", number, ClientStatus]
   /** Requests a heartbeat, to check the connection. The number is the size in bytes of a large message that follows. */
   | ["ping", number?]
   /** The device's clock was set or its time zone has changed, to this one. The host replies with a "clock" event. */
@@ -70,7 +83,7 @@ export type NumberedMessage = ["event", number, string, unknown] | ["ask", numbe
 
 export type MessageToClient =
   | ["welcome", WelcomeMessage]
-  /** Another client is active, so this one can't use the host. */
+  /** Another client is active. This one waits for a "welcome", and can't use the host until then. */
   | ["elsewhere"]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SerializedError]

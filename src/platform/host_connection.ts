@@ -7,12 +7,12 @@ import { BrowserCloudPush } from "./browser_cloud_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
   answerServiceName,
+  type ClientStatus,
   decodeMessage,
   deserializeError,
   encodeMessage,
   estimateTransferMs,
   type HelloMessage,
-  heartbeatMs,
   type MessageToClient,
   type MessageToHost,
   maxConnectionSilenceMs,
@@ -32,7 +32,7 @@ export type ConnectionState =
   | "open"
   /** The connection broke. Calls wait and are sent again after the reconnect. */
   | "lost"
-  /** Another client is active. `takeOver` activates this one. */
+  /** Another client is active. This one waits until the host activates it or the user calls `takeOver`. */
   | "elsewhere"
   /** The user wants to use the app here. This client becomes active as soon as the host answers. */
   | "taking"
@@ -120,8 +120,9 @@ export interface HostConnectionOptions {
    */
   fetchAccessToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
-  /** Whether the user has just opened the client. False: the browser tab has only reloaded. */
+  /** Whether the user has just opened the client. False: it has reloaded itself, or was opened in the background. */
   hasUserJustOpenedClient: boolean;
+  getStatus(): ClientStatus;
   clientDevice: ClientDevice;
 }
 
@@ -142,11 +143,11 @@ export class HostConnection {
   private readonly _resultNumbersToConfirm: number[] = [];
   private _lastReceivedMessageNumber = 0;
   private _token = "";
-  /** When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden or only reloaded. */
+  /**
+   * When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden, has only reloaded, or has
+   * lost the app to another client since.
+   */
   private _clientOpenedOrShownAt: number;
-  /** When the user last used the client, in epoch milliseconds. Null: the client isn't in front. */
-  private _lastUserActivityAt: number | null = Date.now();
-  private _lastAliveMessageSentAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
@@ -208,8 +209,9 @@ export class HostConnection {
     }) as unknown as Platform;
   }
 
-  /** Makes this client the active one, even if another one is in use. */
+  /** Makes this client the active one, as the user has chosen it. */
   takeOver() {
+    if (this.stateStream.value !== "elsewhere") return;
     this.stateStream.set("taking");
     this._connect();
   }
@@ -217,20 +219,15 @@ export class HostConnection {
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.fetchAccessToken(enteredLink)) === null) return false;
-    this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
+    this._clientOpenedOrShownAt = Date.now();
     this.stateStream.set("connecting");
     this._connect();
     return true;
   }
 
-  /**
-   * Handles user input: checks the connection, and informs the host that this client is in use, so that no other one
-   * replaces it without asking.
-   */
-  checkConnectionAndReportUse() {
+  /** Checks the connection after user input, so that the user learns soon if the host doesn't answer. */
+  checkConnectionAfterInput() {
     const now = Date.now();
-    this._lastUserActivityAt = now;
-    if (now - this._lastAliveMessageSentAt >= heartbeatMs) this._confirmMessagesAndReportUse();
     if (
       this.stateStream.value !== "open" ||
       this._stallTimer !== undefined ||
@@ -248,18 +245,17 @@ export class HostConnection {
     if (this.stallStatusStream.value) this.stallStatusStream.set(false);
   }
 
-  /** Handles the user's return to this client, which then becomes active unless another one is in use. */
-  checkOrReconnectOnReturn() {
-    this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
-    if (this.stateStream.value === "elsewhere") this._connect();
-    else this.checkOrReconnect();
+  /** Handles the user's return to this client, which then becomes active. */
+  handleClientShown() {
+    this._clientOpenedOrShownAt = Date.now();
+    this.takeOver();
+    this._confirmMessagesAndReportStatus();
+    this.checkOrReconnect();
   }
 
-  /** Informs the host that this client is no longer in front. */
-  reportClientHidden() {
+  handleClientHidden() {
     this._clientOpenedOrShownAt = 0;
-    this._lastUserActivityAt = null;
-    this._confirmMessagesAndReportUse();
+    this._confirmMessagesAndReportStatus();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
@@ -305,10 +301,12 @@ export class HostConnection {
     canSend = isConnectedState(this.stateStream.value),
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
-      // ended them.
-      if (isElsewhereOrSignedOutState(this.stateStream.value) || (this._mustReload && service === "webViews")) {
-        reject(new PlatformError("gone", "This page no longer has the app"));
+      // Leaves calls without a result while another client is active: this one reloads before it continues. An error
+      // would be shown to the user, e.g. as a failure to save what a background task has changed.
+      if (isElsewhereOrSignedOutState(this.stateStream.value)) return;
+      // Refuses calls to web views after a restart of the host, which has ended them.
+      if (this._mustReload && service === "webViews") {
+        reject(new PlatformError("gone", "The host was started anew"));
         return;
       }
       const callNumber = ++this._lastCallNumber;
@@ -364,14 +362,8 @@ export class HostConnection {
     );
   }
 
-  /** Tells the host which messages have arrived, and when the user last used this client. */
-  private _confirmMessagesAndReportUse() {
-    this._lastAliveMessageSentAt = Date.now();
-    this._sendOrDropMessage([
-      "alive",
-      this._lastReceivedMessageNumber,
-      this._lastUserActivityAt && this._lastAliveMessageSentAt - this._lastUserActivityAt,
-    ]);
+  private _confirmMessagesAndReportStatus() {
+    this._sendOrDropMessage(["alive", this._lastReceivedMessageNumber, this._options.getStatus()]);
   }
 
   /** Sends the message, or drops it if there is no connection. Announces a large message first. */
@@ -423,10 +415,12 @@ export class HostConnection {
         tab,
         timeZone: this._sentTimeZone,
         page: this._clientId,
-        takeOver: this.stateStream.value === "taking",
-        isNewlyLoaded: !this._lastWelcome,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
-        opened: Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
+        takeOver:
+          this.stateStream.value === "taking" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
+        isWaiting: this.stateStream.value === "elsewhere",
+        isNewlyLoaded: !this._lastWelcome,
+        status: this._options.getStatus(),
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
@@ -463,8 +457,8 @@ export class HostConnection {
   private _closeSocketAndScheduleReconnect() {
     this._closeSocket();
     const state = this.stateStream.value;
-    if (isElsewhereOrSignedOutState(state) && state !== "taking") return;
-    if (state !== "taking")
+    if (state === "refused" || state === "overtaken") return;
+    if (!isElsewhereOrSignedOutState(state))
       this.stateStream.set(
         !this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost",
       );
@@ -484,9 +478,9 @@ export class HostConnection {
         this._onUsedElsewhereOrSignedOut("elsewhere");
         return;
       case "beat":
-        this._confirmMessagesAndReportUse();
+        this._confirmMessagesAndReportStatus();
         if (message[1]) this._startSilenceTimer(maxConnectionSilenceMs + estimateTransferMs(message[1]));
-        this._reportTimeChange();
+        if (isConnectedState(this.stateStream.value)) this._reportTimeChange();
         return;
       case "reply": {
         const [, callNumber, ok, value] = message;
@@ -554,7 +548,7 @@ export class HostConnection {
 
   private _onWelcome(welcome: WelcomeMessage) {
     this._retryPauseMs = minRetryPauseMs;
-    this._confirmMessagesAndReportUse();
+    this._confirmMessagesAndReportStatus();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
     const hasHostRestarted = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
@@ -563,7 +557,7 @@ export class HostConnection {
     if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
       const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
-      const hasNewestSettings = isSameGame && (hasHostRestarted || welcome.resumed);
+      const hasNewestSettings = isSameGame && (hasHostRestarted || welcome.wasChosenLast);
       unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.stateStream.value === "lost"), "restart");
       return;
     }
@@ -600,8 +594,10 @@ export class HostConnection {
   }
 
   private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "refused") {
+    this._clientOpenedOrShownAt = 0;
     this.stateStream.set(state);
     if (!this._lastWelcome) return;
+    this._mustReload = true;
     for (const call of this._pendingCalls.values())
       call.reject(new PlatformError("gone", "This page no longer has the app"));
     this._pendingCalls.clear();

@@ -15,6 +15,9 @@ const pageToReopenStorage = createSessionStorageValue<PageToReopen>("kuvo_place"
 const savedToastsStorage = createSessionStorageValue<ToastRequest[]>("kuvo_unreadToasts");
 /** Minimum time for reading a toast. */
 const toastReadingMs = 2000;
+const isAutomaticReloadStorage = createSessionStorageValue<boolean>("kuvo_isAutomaticReload");
+/** Texts that the user was writing when the client had to reload, until they have copied them. */
+export const textsToCopyStorage = createSessionStorageValue<string[]>("kuvo_textsToCopy");
 
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {
@@ -23,6 +26,7 @@ export function reloadClient() {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
     pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
+  isAutomaticReloadStorage.set(true);
   location.reload();
 }
 
@@ -49,6 +53,9 @@ export function showToastSurvivingReload(toast: ToastRequest) {
 
 /** Returns the toasts to show after a reload, and clears the list. */
 export const takeSavedToasts = (): ToastRequest[] => savedToastsStorage.take() ?? [];
+
+/** Returns whether the client has reloaded itself, so that the user may be using another one. Later calls return false. */
+export const takeIsAutomaticReload = () => isAutomaticReloadStorage.take() ?? false;
 
 /** Returns the page to reopen after a reload, or null after a normal start. */
 export const takePageToReopen = pageToReopenStorage.take;

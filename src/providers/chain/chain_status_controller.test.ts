@@ -372,8 +372,6 @@ test("raises an alarm after the game has rejected the API key, and keeps watchin
 test("resumes the chain watcher after a reload, warns about blocked sounds, and moves to another device", async () => {
   stubSessionStorage();
   sessionStorage.setItem("kuvo_watch", `${startTimeMs} panic`);
-  let closePage: () => void = () => undefined;
-  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (closePage = run));
   const toastTexts: string[] = recordToasts(
     ({ text }) => text,
     () => void toastTexts.pop(),
@@ -412,14 +410,8 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     await restoreAndPersistWatcher();
     return chainController.watcherActive;
   };
-  expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
-
-  // Closes the app, which switches the chain watcher off for the next page.
-  await chainController.activateWatcher();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  closePage();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain(""));
-  expect(await openElsewhere(1)).toBe(false);
+  expect([await openElsewhere(60), toastTexts]).toEqual([true, []]);
+  expect([await openElsewhere(180), toastTexts]).toEqual([false, [expect.stringMatching("went off")]]);
 
   // Switches the chain watcher off while the connection is cut, and expects it to stay off in the next page.
   await chainController.activateWatcher();
@@ -450,8 +442,9 @@ test("takes the chain watcher back from another device, unless it was switched o
 
   // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
   vi.setSystemTime(Date.now() + 3_600_000);
-  await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   taskTicker.runDueTasks();
+  await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
+  connectionState.set("overtaken");
   chainController = createController();
   await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);

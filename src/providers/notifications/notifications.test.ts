@@ -2,14 +2,11 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
-import type { ConnectionState } from "../../platform/host_connection.ts";
 import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
 import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
-import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
 import { showNotificationWithToastFallback } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
@@ -362,29 +359,22 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
   expect(alarms.ringingAlarms).toEqual([]);
 });
 
-test.each(["elsewhere", "refused"] as const)(
-  "moves a ringing alarm from a client that is %s to the next client",
-  async (lostState) => {
-    const state = new ValueStream<ConnectionState>("open");
-    registerMock("HostConnection", { stateStream: state });
-    startNotificationsAndAlarms(device as unknown as DeviceNotifications);
-    const firstAlarms = find("RingingAlarms")!;
-    await setAlarm("energy");
-    await setAlarm("travel");
-    await vi.waitFor(() => expect(firstAlarms.ringingAlarms).toHaveLength(2));
-    state.set(lostState);
-    expect([firstAlarms.ringingAlarms, countSoundsInTwoSeconds()]).toEqual([[], 0]);
-    await platform.notifications.dismissIfDismissible("alarm travel", 0);
-    state.set("open");
-    const nextAlarms = new RingingAlarms();
-    nextAlarms.listenForAlarms();
-    await vi.waitFor(() => expect(nextAlarms.ringingAlarms.map(({ id }) => id)).toEqual(["energy"]));
-    expect(countSoundsInTwoSeconds()).toBe(1);
-    clock.step(3_600_000);
-    const alarmsAfterAnHour = new RingingAlarms();
-    alarmsAfterAnHour.listenForAlarms();
-    await platform.notifications.getShownNotifications();
-    expect(alarmsAfterAnHour.ringingAlarms).toEqual([]);
-    nextAlarms.stopAllAlarms();
-  },
-);
+test("rings in the next client what the user hasn't dismissed since", async () => {
+  startNotificationsAndAlarms(device as unknown as DeviceNotifications);
+  await setAlarm("energy");
+  await setAlarm("travel");
+  await vi.waitFor(() => expect(find("RingingAlarms")!.ringingAlarms).toHaveLength(2));
+  // Ends the work of the first client, as when another one becomes active.
+  taskTicker.removeAllCallbacks();
+  await platform.notifications.dismissIfDismissible("alarm travel", 0);
+  const nextAlarms = new RingingAlarms();
+  nextAlarms.listenForAlarms();
+  await vi.waitFor(() => expect(nextAlarms.ringingAlarms.map(({ id }) => id)).toEqual(["energy"]));
+  expect(countSoundsInTwoSeconds()).toBe(1);
+  clock.step(3_600_000);
+  const alarmsAfterAnHour = new RingingAlarms();
+  alarmsAfterAnHour.listenForAlarms();
+  await platform.notifications.getShownNotifications();
+  expect(alarmsAfterAnHour.ringingAlarms).toEqual([]);
+  nextAlarms.stopAllAlarms();
+});

@@ -1,5 +1,4 @@
 import { makeAutoObservable, observableRef } from "mobx";
-import { find } from "../../config/registry.ts";
 import type { Alarm, ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -33,11 +32,6 @@ export class RingingAlarms {
     platform().on("notification.shown", this._startRingingIfAlarm);
     platform().on("notification.gone", ({ purpose }) =>
       this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
-    );
-    // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
-    // longer stop the alarm here.
-    find("HostConnection")?.stateStream.listenWithCurrentValue(
-      (state) => (state === "elsewhere" || state === "refused") && this._stopRingingHere(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(

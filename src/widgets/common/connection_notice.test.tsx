@@ -134,19 +134,37 @@ test("shows text that the user was typing on a web page when the host ended, so 
   expect(reload).toHaveBeenCalledTimes(2);
 });
 
-test("shows unsubmitted text to copy after another device has taken over the app", () => {
+test("reloads after another device has used the app, and then shows unsubmitted text to copy, but no key", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const connection = { stateStream: new ValueStream("overtaken") } as unknown as HostConnection;
-  render(
+  onTestFinished(() => sessionStorage.clear());
+  const stallStatusStream = new ValueStream(false);
+  const renderInState = (state: string) =>
+    render(
+      <ConnectionProblemNotice connection={{ stateStream: new ValueStream(state), stallStatusStream } as never} />,
+    );
+  const form = render(
     <div role="dialog">
       <input aria-label="name" defaultValue="Piet" />
+      <input aria-label="key" />
       <textarea aria-label="note" />
     </div>,
   );
+  type("key", "KuvoLocalPlayer1");
   type("note", "Ask Marta before you hit");
-  render(<ConnectionProblemNotice connection={connection} />);
-  const cover = screen.getByRole("alertdialog");
-  expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");
-  expect(reload).not.toHaveBeenCalled();
+  const notice = renderInState("overtaken");
+  expect(reload).toHaveBeenCalledTimes(1);
+
+  for (const element of [form, notice]) element.unmount();
+  const noticeAfterReload = renderInState("open");
+  fireEvent.click(screen.getByRole("button", { name: "Show" }));
+  const cover = within(screen.getByRole("alertdialog"));
+  expect(cover.getAllByRole<HTMLTextAreaElement>("textbox").map(({ value }) => value)).toEqual([
+    "Ask Marta before you hit",
+  ]);
+  fireEvent.click(cover.getByRole("button", { name: "Done" }));
+  expect(screen.queryByRole("alertdialog")).toBeNull();
+  noticeAfterReload.unmount();
+  renderInState("open");
+  expect(screen.queryByRole("status")).toBeNull();
 });

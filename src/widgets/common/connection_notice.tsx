@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { HostConnection } from "../../platform/host_connection.ts";
-import { reloadClient } from "../../services/reload_client.ts";
+import { reloadClient, textsToCopyStorage } from "../../services/reload_client.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
@@ -8,22 +8,28 @@ import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 import { useStreamValue } from "./use_stream.ts";
 
+const connectingText = <p>Connecting to your computer...</p>;
+
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
+  const [textsToCopy, setTextsToCopy] = useState(textsToCopyStorage.get);
   if (state === "connecting") return null;
+  if (state === "open" && textsToCopy)
+    return <TextsFromBeforeReload texts={textsToCopy} onCopied={() => setTextsToCopy(null)} />;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
   if (state === "overtaken") return <ReloadAfterUseElsewhere />;
   if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
-      {(state === "elsewhere" || state === "taking") && (
+      {state === "taking" && connectingText}
+      {state === "elsewhere" && (
         <>
           <h1>In use elsewhere</h1>
           <p>Zendra Kuvo is open in another window or on another device.</p>
-          <button type="button" disabled={state === "taking"} onClick={() => connection.takeOver()}>
-            {state === "taking" ? "Connecting to your computer..." : "Use it here"}
+          <button type="button" onClick={() => connection.takeOver()}>
+            Use it here
           </button>
         </>
       )}
@@ -188,9 +194,14 @@ function ReloadAfterHostRestart() {
   }, [unsubmittedTextVisibility, lostDrafts]);
   if (!unsubmittedTextVisibility && lostDrafts.length > 0) {
     return (
-      <CopyBeforeReloadNotice title="The game's page has closed" texts={lostDrafts}>
+      <TextsToCopyNotice
+        title="The game's page has closed"
+        texts={lostDrafts}
+        buttonText="Reload the app"
+        onClose={reloadClient}
+      >
         The app was restarted on your computer and has to reload here. Copy what you were writing:
-      </CopyBeforeReloadNotice>
+      </TextsToCopyNotice>
     );
   }
   if (unsubmittedTextVisibility === "hidden") {
@@ -214,32 +225,55 @@ function ReloadAfterHostRestart() {
   );
 }
 
+/** An API key. It would be readable on the screen, and the user can enter it again. */
+const apiKeyPattern = /^\w{16,}$/;
+
 /**
- * Shown when another device or window has used the app in the meantime, or when the host plays another game now. Nothing
- * can be stored here any more, so the user can copy unsubmitted text before the reload.
+ * Reloads the app after another device or window has used it, or when the host plays another game now. Nothing can be
+ * stored here any more, and the chain watcher only continues after the reload. The user can copy unsubmitted text then.
  */
 function ReloadAfterUseElsewhere() {
-  // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
-  const [unsubmittedTexts] = useState(() => [
-    ...new Set(
-      findUnsubmittedFields()
-        .filter(({ type, value }) => value && type !== "password")
-        .map(({ value }) => value),
-    ),
-  ]);
   useEffect(() => {
-    if (unsubmittedTexts.length === 0) reloadClient();
-  }, [unsubmittedTexts]);
-  return (
-    unsubmittedTexts.length > 0 && (
-      <CopyBeforeReloadNotice title="Not stored yet" texts={unsubmittedTexts}>
-        The app was used elsewhere or restarted with another game, and has to reload here. Copy what you were writing:
-      </CopyBeforeReloadNotice>
-    )
+    const unsubmittedTexts = findUnsubmittedFields()
+      .filter(({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()))
+      .map(({ value }) => value);
+    const allTexts = new Set([...(textsToCopyStorage.get() ?? []), ...unsubmittedTexts]);
+    if (allTexts.size > 0) textsToCopyStorage.set([...allTexts]);
+    reloadClient();
+  }, []);
+  return <FullScreenCover>{connectingText}</FullScreenCover>;
+}
+
+/** Offers the texts of `ReloadAfterUseElsewhere`, without covering an alarm that may ring now. */
+function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied: () => void }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const forgetTexts = () => {
+    textsToCopyStorage.set(null);
+    onCopied();
+  };
+  return isOpen ? (
+    <TextsToCopyNotice title="Not stored yet" texts={texts} buttonText="Done" onClose={forgetTexts}>
+      Copy what you were writing:
+    </TextsToCopyNotice>
+  ) : (
+    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+      The app was used elsewhere and had to reload here. What you were writing isn't stored yet.
+      <button type="button" onClick={() => setIsOpen(true)}>
+        Show
+      </button>
+    </div>
   );
 }
 
-function CopyBeforeReloadNotice({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
+interface TextsToCopyNoticeProps {
+  title: string;
+  texts: string[];
+  buttonText: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function TextsToCopyNotice({ title, texts, buttonText, onClose, children }: TextsToCopyNoticeProps) {
   return (
     <FullScreenCover>
       <h1>{title}</h1>
@@ -247,8 +281,8 @@ function CopyBeforeReloadNotice({ title, texts, children }: { title: string; tex
       {texts.map((text) => (
         <textarea key={text} readOnly rows={4} value={text} />
       ))}
-      <button type="button" onClick={reloadClient}>
-        Reload the app
+      <button type="button" onClick={onClose}>
+        {buttonText}
       </button>
     </FullScreenCover>
   );
