@@ -1,5 +1,6 @@
 import type { ClientDevice } from "../src/platform/client_device.ts";
-import { type HostServices, type Platform, setPlatform } from "../src/platform/platform.ts";
+import type { HostServices } from "../src/platform/host_services.ts";
+import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
@@ -8,6 +9,7 @@ import { Desktop } from "./desktop/desktop.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
 import { getBackgroundWorkContext } from "./services/background_work.ts";
+import { createBackgroundServices } from "./services.ts";
 
 const throwNoClientError = () => {
   throw new PlatformError("unsupported", "No page is open");
@@ -47,7 +49,5 @@ export function startBackgroundWork(context: HostContext, services: HostServices
     desktop: new Desktop(shutdownController.signal),
     openAppInBrowser,
   });
-  // Starts the services that work without a client. All others start when they are first used.
-  for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates", "cloud"] as const)
-    void services[name];
+  createBackgroundServices(services);
 }

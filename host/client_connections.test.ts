@@ -14,7 +14,8 @@ import {
   maxMessageBytes,
 } from "../src/platform/connection_protocol.ts";
 import { type ConnectionState, HostConnection, type HostConnectionOptions } from "../src/platform/host_connection.ts";
-import type { HostServices, PlatformEvents } from "../src/platform/platform.ts";
+import type { HostServices } from "../src/platform/host_services.ts";
+import type { PlatformEvents } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";

@@ -17,8 +17,9 @@ import {
   type NumberedMessage,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
+import { getHostServiceRules, type HostServices } from "../src/platform/host_services.ts";
 import type { ShownNotification } from "../src/platform/notifications.ts";
-import type { HostServices, PlatformEvents, RequestsToClient } from "../src/platform/platform.ts";
+import type { PlatformEvents, RequestsToClient } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -500,12 +501,9 @@ export class ClientConnections {
         : undefined;
       const serviceMethod = targetService && findServiceMethod(targetService, method);
       if (!serviceMethod || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return encodeMessage([
-        "reply",
-        number,
-        true,
-        redactForClientIfErrorReply(service, await serviceMethod.apply(targetService, args)),
-      ]);
+      const result = await serviceMethod.apply(targetService, args);
+      const { redactsErrorReplies } = getHostServiceRules(service as keyof HostServices);
+      return encodeMessage(["reply", number, true, redactsErrorReplies ? redactForClientIfErrorReply(result) : result]);
     } catch (error) {
       return encodeMessage(["reply", number, false, convertAndRedactErrorForClient(error)]);
     }

@@ -1,17 +1,9 @@
 import { type SerializedError, serializeError } from "../src/platform/connection_protocol.ts";
-import type { HostServices } from "../src/platform/platform.ts";
 import { isNonArrayObject } from "../src/utils/is_plain_object.ts";
 import { redactSecrets } from "../src/utils/log.ts";
 
 // Outside services may repeat a request in their error replies. That request can hold secrets that the client must not
 // see.
-
-/** Services that return replies of outside services unchanged. An error reply is a normal result for them. */
-const replyForwardingServices: readonly string[] = [
-  "awardsWebsite",
-  "cloud",
-  "gameLogin",
-] satisfies (keyof HostServices)[];
 
 /** Converts an error for the client and removes secrets from its message. */
 export function convertAndRedactErrorForClient(error: unknown): SerializedError {
@@ -29,8 +21,7 @@ const parseJsonWithoutSecrets = (json: string): unknown =>
  * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
  * unchanged.
  */
-export function redactForClientIfErrorReply(service: string, result: unknown): unknown {
-  if (!replyForwardingServices.includes(service)) return result;
+export function redactForClientIfErrorReply(result: unknown): unknown {
   if (typeof result !== "string")
     return isErrorReply(result) ? parseJsonWithoutSecrets(JSON.stringify(result)) : result;
   try {

@@ -1,4 +1,4 @@
-import type { HostServices } from "../src/platform/platform.ts";
+import type { HostServices } from "../src/platform/host_services.ts";
 import type { HostContext } from "./context.ts";
 import { createAlarmService } from "./services/alarms.ts";
 import { createAwardsService } from "./services/awards.ts";
@@ -21,7 +21,21 @@ import { getWebPushSender } from "./services/web_push.ts";
 import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createWebViewService } from "./web_view/web_views.ts";
 
-const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => HostServices[S] } = {
+type ServiceFactories = { [S in keyof HostServices]: (context: HostContext) => HostServices[S] };
+
+/** Services that also work while no client is open. The host creates them when it starts. */
+const backgroundServiceFactories = {
+  notifications: getNotificationService,
+  alarms: createAlarmService,
+  tasks: createTaskService,
+  push: createCloudPushService,
+  webPush: getWebPushSender,
+  liveUpdates: createLiveUpdateService,
+  cloud: createCloudService,
+} satisfies Partial<ServiceFactories>;
+
+/** All other services. Each is created when it is first used. */
+const onDemandServiceFactories: Omit<ServiceFactories, keyof typeof backgroundServiceFactories> = {
   settings: createSettingsStore,
   keyValue: (context) => createKeyValueStore(context, "key_value"),
   pushInbox: (context) => createKeyValueStore(context, "inbox"),
@@ -30,26 +44,19 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   hostComputer: createHostComputerService,
   gameReachability: createGameApiReachabilityService,
   files: createFileService,
-  notifications: getNotificationService,
-  alarms: createAlarmService,
-  tasks: createTaskService,
   widgets: getHomeWidgetStore,
-  push: createCloudPushService,
-  webPush: getWebPushSender,
   awardsWebsite: createAwardsService,
-  cloud: createCloudService,
   remoteConfig: createRemoteConfigService,
   telemetry: createTelemetryService,
   chat: createChatService,
   gameLogin: createGameLoginService,
   webViews: createWebViewService,
-  liveUpdates: createLiveUpdateService,
 };
 
 /** Creates the host's services, each when it is first used. */
 export function createLazyServices(context: HostContext): HostServices {
   const services = {} as HostServices;
-  for (const [name, createService] of Object.entries(serviceFactories)) {
+  for (const [name, createService] of Object.entries({ ...backgroundServiceFactories, ...onDemandServiceFactories })) {
     Object.defineProperty(services, name, {
       enumerable: true,
       configurable: true,
@@ -61,4 +68,10 @@ export function createLazyServices(context: HostContext): HostServices {
     });
   }
   return services;
+}
+
+/** Creates the services that work without a client, unless they were used already. */
+export function createBackgroundServices(services: HostServices) {
+  for (const name of Object.keys(backgroundServiceFactories) as (keyof typeof backgroundServiceFactories)[])
+    void services[name];
 }

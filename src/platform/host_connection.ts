@@ -21,8 +21,8 @@ import {
   serializeError,
   type WelcomeMessage,
 } from "./connection_protocol.ts";
-import type { HttpRequest } from "./http.ts";
-import type { HostServices, Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
+import { getHostServiceRules, type HostServices } from "./host_services.ts";
+import type { Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
@@ -83,34 +83,6 @@ const getPageLoadTime = () => Date.now() - performance.now();
 const isElsewhereOrSignedOutState = (state: ConnectionState) =>
   ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 export const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
-
-/** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
-function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {
-  if (service === "http") return ((args[0] as HttpRequest | undefined)?.timeoutMs ?? 120_000) + 5000;
-  if (["settings", "keyValue", "awardsWebsite"].includes(service)) return Number.POSITIVE_INFINITY;
-  if (service === "webViews") return method === "callAsyncFunction" ? Number.POSITIVE_INFINITY : 60_000;
-  return service === "cloud" ? 65_000 : defaultCallTimeoutMs;
-}
-
-/**
- * Methods that can safely run twice. If the host ends before it answers such a call, the call is sent to the restarted
- * host. Unsaved settings are sent separately.
- */
-const methodsRepeatableAfterHostRestart: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
-  alarms: ["getScheduledAlarms", "setAlarm", "cancelAlarm"],
-  cloud: ["getCurrentUser", "readDocument", "writeDocument"],
-  gameLogin: ["deleteStoredLogin"],
-  keyValue: ["get", "set", "remove"],
-  notifications: [
-    "getScheduledNotifications",
-    "schedule",
-    "cancel",
-    "dismissIfDismissible",
-    "cancelShownExceptOngoing",
-  ],
-  webViews: ["endAndForgetGameSession"],
-  widgets: ["saveValues", "markWidgetAsRemoved"],
-};
 
 export interface HostConnectionOptions {
   webSocketUrl: string;
@@ -295,7 +267,7 @@ export class HostConnection {
   }
 
   private _callService(
-    service: string,
+    service: keyof HostServices | typeof answerServiceName,
     method: string,
     args: unknown[],
     canSend = isConnectedState(this.stateStream.value),
@@ -304,8 +276,12 @@ export class HostConnection {
       // Leaves calls without a result while another client is active: this one reloads before it continues. An error
       // would be shown to the user, e.g. as a failure to save what a background task has changed.
       if (isElsewhereOrSignedOutState(this.stateStream.value)) return;
-      // Refuses calls to web views after a restart of the host, which has ended them.
-      if (this._mustReload && service === "webViews") {
+      const {
+        callTimeoutMs = defaultCallTimeoutMs,
+        repeatableMethods = [],
+        needsReloadAfterHostRestart = false,
+      } = service === answerServiceName ? {} : getHostServiceRules(service);
+      if (this._mustReload && needsReloadAfterHostRestart) {
         reject(new PlatformError("gone", "The host was started anew"));
         return;
       }
@@ -315,7 +291,7 @@ export class HostConnection {
         reject(new PlatformError("refused", "That is too much at once"));
         return;
       }
-      const timeoutMs = getCallTimeoutMs(service, method, args);
+      const timeoutMs = typeof callTimeoutMs === "function" ? callTimeoutMs(method, args) : callTimeoutMs;
       let timer: ReturnType<typeof setTimeout> | undefined;
       const startTimeout = () => {
         const timeoutAt = Date.now() + timeoutMs;
@@ -329,10 +305,7 @@ export class HostConnection {
       if (Number.isFinite(timeoutMs)) startTimeout();
       const pendingCall: PendingCall = {
         encodedMessage,
-        canRepeatAfterHostRestart:
-          (methodsRepeatableAfterHostRestart[service as keyof HostServices] as readonly string[] | undefined)?.includes(
-            method,
-          ) ?? false,
+        canRepeatAfterHostRestart: repeatableMethods.includes(method),
         resolve: (value) => {
           clearTimeout(timer);
           resolve(value);

@@ -3,47 +3,15 @@
  * one WebSocket. Background code and tests use the same services in-process. All arguments and results can be
  * serialised.
  */
-import type { AwardsWebsite } from "./awards.ts";
-import type { BackgroundTasks, CloudPush, PushMessage } from "./background.ts";
+import type { PushMessage } from "./background.ts";
 import type { ClientDevice } from "./client_device.ts";
-import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
-import type { GameApiReachabilityService, HostComputerService, PublicConfig } from "./device.ts";
-import type { AppFolderFiles } from "./files.ts";
-import type { GameLogin } from "./game_login.ts";
-import type { HomeWidgets } from "./home_widgets.ts";
-import type { Http } from "./http.ts";
-import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
-import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SettingsStore, StorageProblemReporter, StorageState } from "./stores.ts";
-import type { WebPush } from "./web_push.ts";
-import type { WebViewEvent, WebViewRequestsToClient, WebViews } from "./web_views.ts";
-
-/** The services that run in the host. */
-export interface HostServices {
-  settings: SettingsStore;
-  keyValue: KeyValueStore;
-  /** Store for data that arrives by push while the app is closed. The app processes the data when it starts. */
-  pushInbox: KeyValueStore;
-  storageProblemReporter: StorageProblemReporter;
-  http: Http;
-  hostComputer: HostComputerService;
-  gameReachability: GameApiReachabilityService;
-  files: AppFolderFiles;
-  notifications: Notifications;
-  alarms: Alarms;
-  tasks: BackgroundTasks;
-  widgets: HomeWidgets;
-  push: CloudPush;
-  webPush: WebPush;
-  awardsWebsite: AwardsWebsite;
-  cloud: Cloud;
-  remoteConfig: RemoteConfig;
-  telemetry: Telemetry;
-  chat: Chat;
-  gameLogin: GameLogin;
-  webViews: WebViews;
-  liveUpdates: LiveUpdates;
-}
+import type { CloudUser } from "./cloud.ts";
+import type { PublicConfig } from "./device.ts";
+import type { HostServices } from "./host_services.ts";
+import type { LiveUpdate, LiveUpdateKind } from "./live_updates.ts";
+import type { NotificationResponse, ShownNotification } from "./notifications.ts";
+import type { StorageState } from "./stores.ts";
+import type { WebViewEvent, WebViewRequestsToClient } from "./web_views.ts";
 
 /** Events that the host emits. */
 export interface PlatformEvents {

@@ -1,4 +1,5 @@
-import { type HostServices, platform } from "../../platform/platform.ts";
+import type { HostServices } from "../../platform/host_services.ts";
+import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
