@@ -174,11 +174,11 @@ test("reports a stalled connection within seconds of user input, until a message
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
   client.checkConnectionAfterInput();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
-  expect(client.stallStatusStream.value).toBe(false);
+  expect(client.isHostSlowStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([client.stallStatusStream.value, client.stateStream.value]).toEqual([true, "open"]);
+  expect([client.isHostSlowStream.value, client.stateStream.value]).toEqual([true, "open"]);
   for (const bytes of delayedMessages) sendNow(bytes);
-  await vi.waitFor(() => expect(client.stallStatusStream.value).toBe(false));
+  await vi.waitFor(() => expect(client.isHostSlowStream.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
@@ -312,9 +312,9 @@ test("moves the app to the client that the user opens or returns to, and reloads
   // Requests a takeover while the host is down, which happens when the host is back.
   stopHost();
   desk.handleClientShown();
-  await waitForState(desk, "taking");
+  await waitForState(desk, "takingOver");
   startHost();
-  await waitForState(desk, "overtaken");
+  await waitForState(desk, "outdated");
   await createClient("desk", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
   expect(onSettled).not.toHaveBeenCalled();
   expect(await platform.settings.get("theme")).toBe(undefined);
@@ -386,7 +386,7 @@ test.each([
   expect(desk.stateStream.value).toBe("elsewhere");
   // Continues for some time, in which the two clients must not take the app from each other again.
   for (let i = 0; i < 9; i++) await passHeartbeat();
-  expect(desk.stateStream.value).toBe(expectedDevice === "desk" ? "overtaken" : "elsewhere");
+  expect(desk.stateStream.value).toBe(expectedDevice === "desk" ? "outdated" : "elsewhere");
   expect(host.browserOfConnectedClient?.isOnHostComputer ?? false).toBe(expectedDevice === "desk");
 });
 
@@ -404,7 +404,7 @@ test("stores what the user changes on a phone without connection, although the d
   await waitForState(phone, "lost");
   unawaited(settings.put("note", "Ask Marta"), "note");
   for (let i = 0; i < 3; i++) await passHeartbeat();
-  expect(desk.stateStream.value).toBe("overtaken");
+  expect(desk.stateStream.value).toBe("outdated");
   isHostRunning = true;
   await waitForState(phone, "restarted");
   expect(await platform.settings.get("note")).toBe("Ask Marta");
@@ -416,7 +416,7 @@ test("reloads a client whose browser was signed out and then signed in again", a
   await client.connectAndGetPlatform();
   host.forgetAllSessions();
   hostSockets[0]!.terminate();
-  await waitForState(client, "overtaken");
+  await waitForState(client, "outdated");
 });
 
 test("reports a signed-out browser and a blocked connection, and repeats failed token requests", async () => {
@@ -428,11 +428,11 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
 
   const signedOutClient = createClient("stranger", { fetchAccessToken: async () => null });
   void signedOutClient.connectAndGetPlatform();
-  await waitForState(signedOutClient, "refused");
+  await waitForState(signedOutClient, "signedOut");
 
-  const blockedClient = createClient("barred", { webSocketUrl: "ws://127.0.0.1:9" });
+  const blockedClient = createClient("blocked", { webSocketUrl: "ws://127.0.0.1:9" });
   void blockedClient.connectAndGetPlatform();
-  await waitForState(blockedClient, "barred");
+  await waitForState(blockedClient, "socketBlocked");
 });
 
 test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
@@ -465,7 +465,7 @@ test("sends no settings to a host that was restarted with another game", async (
   stopHost();
   platform.context.config.client.usesLocalGame = false;
   startHost();
-  await waitForState(client, "overtaken");
+  await waitForState(client, "outdated");
   settings.put("b", 2).catch(() => undefined);
   expect(await platform.settings.getAll()).toEqual([]);
 });

@@ -96,7 +96,7 @@ async function startClient() {
   const tickerWorker = startTaskTickerWorker();
   // Ends all regular work, such as requests and alarms, when this page has lost the app. It reloads before it continues.
   hostConnection.stateStream.listenWithCurrentValue((state) => {
-    if (state !== "elsewhere" && state !== "refused") return;
+    if (state !== "elsewhere" && state !== "signedOut") return;
     tickerWorker.terminate();
     getIsWatching = undefined;
   });

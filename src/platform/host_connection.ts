@@ -35,11 +35,11 @@ export type ConnectionState =
   /** Another client is active. This one waits until the host activates it or the user calls `takeOver`. */
   | "elsewhere"
   /** The user wants to use the app here. This client becomes active as soon as the host answers. */
-  | "taking"
+  | "takingOver"
   /** This browser isn't signed in. */
-  | "refused"
+  | "signedOut"
   /** The host answers HTTP requests, but no WebSocket reaches it. The client keeps trying. */
-  | "barred"
+  | "socketBlocked"
   /**
    * The host has restarted, or this client has missed events. The client must reload once the user has stored what they
    * are writing.
@@ -49,7 +49,7 @@ export type ConnectionState =
    * Another client was active meanwhile, or the host has restarted with another game. This client must reload and must
    * not overwrite the data there.
    */
-  | "overtaken";
+  | "outdated";
 
 interface PendingCall {
   encodedMessage: Uint8Array<ArrayBuffer>;
@@ -68,8 +68,8 @@ const connectionCheckTimeoutMs = 3000;
 const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
 const socketOpenTimeoutMs = 10_000;
-/** Number of failed sockets after which the state is "barred", if there was no connection yet. */
-const failedSocketsUntilBarred = 2;
+/** Number of consecutive failed sockets after which a client that was never connected counts as "socketBlocked". */
+const failedSocketsUntilBlocked = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const maxIgnoredClockDifferenceMs = 2000;
 /** Time for which confirmations of results are collected before they are sent together. */
@@ -81,7 +81,7 @@ const getPageLoadTime = () => Date.now() - performance.now();
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
 const isElsewhereOrSignedOutState = (state: ConnectionState) =>
-  ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+  ["elsewhere", "takingOver", "signedOut", "outdated"].includes(state);
 export const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 export interface HostConnectionOptions {
@@ -92,7 +92,7 @@ export interface HostConnectionOptions {
    */
   fetchAccessToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
-  /** Whether the user has just opened the client. False: it has reloaded itself, or was opened in the background. */
+  /** Whether the user has just opened the client. False: it has reloaded itself. */
   hasUserJustOpenedClient: boolean;
   getStatus(): ClientStatus;
   clientDevice: ClientDevice;
@@ -101,10 +101,10 @@ export interface HostConnectionOptions {
 /** The client's side of the connection to the host. */
 export class HostConnection {
   readonly stateStream = new ValueStream<ConnectionState>("connecting");
-  /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
-  readonly stallStatusStream = new ValueStream(false);
+  /** Whether the host hasn't answered for some seconds after user input, while the connection still counts as open. */
+  readonly isHostSlowStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
-  private _stallTimer: ReturnType<typeof setTimeout> | undefined;
+  private _slowHostTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
   private readonly _clientId = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
   private readonly _pendingCalls = new Map<number, PendingCall>();
@@ -181,10 +181,10 @@ export class HostConnection {
     }) as unknown as Platform;
   }
 
-  /** Makes this client the active one, as the user has chosen it. */
+  /** Makes this client the active one in place of another, as the user wants to use the app here. */
   takeOver() {
     if (this.stateStream.value !== "elsewhere") return;
-    this.stateStream.set("taking");
+    this.stateStream.set("takingOver");
     this._connect();
   }
 
@@ -202,19 +202,19 @@ export class HostConnection {
     const now = Date.now();
     if (
       this.stateStream.value !== "open" ||
-      this._stallTimer !== undefined ||
+      this._slowHostTimer !== undefined ||
       now - this._lastConnectionCheckAt < minCheckIntervalMs
     )
       return;
     this._lastConnectionCheckAt = now;
     this._sendOrDropMessage(["ping"]);
-    this._stallTimer = setTimeout(() => this.stallStatusStream.set(true), connectionCheckTimeoutMs);
+    this._slowHostTimer = setTimeout(() => this.isHostSlowStream.set(true), connectionCheckTimeoutMs);
   }
 
-  private _clearStall() {
-    clearTimeout(this._stallTimer);
-    this._stallTimer = undefined;
-    if (this.stallStatusStream.value) this.stallStatusStream.set(false);
+  private _clearSlowHostStatus() {
+    clearTimeout(this._slowHostTimer);
+    this._slowHostTimer = undefined;
+    if (this.isHostSlowStream.value) this.isHostSlowStream.set(false);
   }
 
   /** Handles the user's return to this client, which then becomes active. */
@@ -365,7 +365,7 @@ export class HostConnection {
       this._closeSocketAndScheduleReconnect();
     } else if (token === null) {
       this._closeSocket();
-      this._onUsedElsewhereOrSignedOut("refused");
+      this._onUsedElsewhereOrSignedOut("signedOut");
     } else {
       this._token = token;
       this._failedSocketCount++;
@@ -390,7 +390,7 @@ export class HostConnection {
         page: this._clientId,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
         takeOver:
-          this.stateStream.value === "taking" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
+          this.stateStream.value === "takingOver" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
         isWaiting: this.stateStream.value === "elsewhere",
         isNewlyLoaded: !this._lastWelcome,
         status: this._options.getStatus(),
@@ -401,7 +401,7 @@ export class HostConnection {
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
-      this._clearStall();
+      this._clearSlowHostStatus();
       this._startSilenceTimer(maxConnectionSilenceMs);
       this._handleMessage(decodeMessage(new Uint8Array(data as ArrayBuffer)) as MessageToClient);
     };
@@ -414,7 +414,7 @@ export class HostConnection {
   private _closeSocket() {
     clearTimeout(this._retryTimer);
     clearTimeout(this._silenceTimer);
-    this._clearStall();
+    this._clearSlowHostStatus();
     this._retryTimer = undefined;
     this._attemptNumber++;
     const socket = this._socket;
@@ -430,10 +430,10 @@ export class HostConnection {
   private _closeSocketAndScheduleReconnect() {
     this._closeSocket();
     const state = this.stateStream.value;
-    if (state === "refused" || state === "overtaken") return;
+    if (state === "signedOut" || state === "outdated") return;
     if (!isElsewhereOrSignedOutState(state))
       this.stateStream.set(
-        !this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost",
+        !this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBlocked ? "socketBlocked" : "lost",
       );
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     // Starts a second timer: on a busy computer, Chromium sometimes never fires the first one, and the app would wait for
@@ -530,8 +530,9 @@ export class HostConnection {
     if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
       const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
-      const hasNewestSettings = isSameGame && (hasHostRestarted || welcome.wasChosenLast);
-      unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.stateStream.value === "lost"), "restart");
+      const hasNewestSettings =
+        this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || welcome.wasChosenLast);
+      unawaited(this._saveChangesBeforeReload(hasNewestSettings), "restart");
       return;
     }
     this.stateStream.set("open");
@@ -560,13 +561,14 @@ export class HostConnection {
     // Sends all pending calls, including those that were made while the settings were being sent.
     if (hasNewestSettings)
       for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
-    this.stateStream.set(hasNewestSettings ? "restarted" : "overtaken");
+    this.stateStream.set(hasNewestSettings ? "restarted" : "outdated");
     // Updates the storage state, as a full disk may only have concerned the former host.
     if (hasNewestSettings) unawaited(this._callService("storageProblemReporter", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 
-  private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "refused") {
+  /** Ends this client's use of the host. If the client was active before, it has to reload before it can continue. */
+  private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "signedOut") {
     this._clientOpenedOrShownAt = 0;
     this.stateStream.set(state);
     if (!this._lastWelcome) return;

@@ -444,7 +444,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   vi.setSystemTime(Date.now() + 3_600_000);
   taskTicker.runDueTasks();
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
-  connectionState.set("overtaken");
+  connectionState.set("outdated");
   chainController = createController();
   await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);

@@ -40,7 +40,7 @@ export async function restoreAndPersistWatcher() {
     if (getWatcherState() !== "" && connectionState?.value === "open") storeWatcherState();
   });
   connectionState?.listenWithCurrentValue((state) => {
-    if (state !== "elsewhere" && state !== "overtaken") return;
+    if (state !== "elsewhere" && state !== "outdated") return;
     chainController.deactivateWatcher();
     // Deletes this tab's own state. When the app comes back here, the state of the other device counts.
     sessionStorage.removeItem(watcherStateStorageKey);

@@ -138,11 +138,9 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
   onTestFinished(() => sessionStorage.clear());
-  const stallStatusStream = new ValueStream(false);
+  const isHostSlowStream = new ValueStream(false);
   const renderInState = (state: string) =>
-    render(
-      <ConnectionProblemNotice connection={{ stateStream: new ValueStream(state), stallStatusStream } as never} />,
-    );
+    render(<ConnectionProblemNotice connection={{ stateStream: new ValueStream(state), isHostSlowStream } as never} />);
   const form = render(
     <div role="dialog">
       <input aria-label="name" defaultValue="Piet" />
@@ -152,7 +150,7 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   );
   type("key", "KuvoLocalPlayer1");
   type("note", "Ask Marta before you hit");
-  const notice = renderInState("overtaken");
+  const notice = renderInState("outdated");
   expect(reload).toHaveBeenCalledTimes(1);
 
   for (const element of [form, notice]) element.unmount();

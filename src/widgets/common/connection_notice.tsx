@@ -19,11 +19,11 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
     return <TextsFromBeforeReload texts={textsToCopy} onCopied={() => setTextsToCopy(null)} />;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
-  if (state === "overtaken") return <ReloadAfterUseElsewhere />;
+  if (state === "outdated") return <ReloadAfterUseElsewhere />;
   if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
-      {state === "taking" && connectingText}
+      {state === "takingOver" && connectingText}
       {state === "elsewhere" && (
         <>
           <h1>In use elsewhere</h1>
@@ -33,8 +33,8 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
           </button>
         </>
       )}
-      {state === "refused" && <SignInCodeForm connection={connection} />}
-      {state === "barred" && <BlockedWebSocketNotice />}
+      {state === "signedOut" && <SignInCodeForm connection={connection} />}
+      {state === "socketBlocked" && <BlockedWebSocketNotice />}
     </FullScreenCover>
   );
 }
@@ -87,7 +87,7 @@ function LostConnectionNotice() {
  * do nothing.
  */
 function SlowHostNotice({ connection }: { connection: HostConnection }) {
-  const isHostSlow = useStreamValue(connection.stallStatusStream);
+  const isHostSlow = useStreamValue(connection.isHostSlowStream);
   return (
     isHostSlow && (
       <div className="k-lost" role="status">
