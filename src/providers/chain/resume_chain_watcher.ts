@@ -5,12 +5,13 @@ import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
+/** Key of the state ("panic", "chain" or "" for off) and its time: "TIME STATE" in this tab, [STATE, TIME] in the host. */
 const watcherStateStorageKey = "kuvo_watch";
 /** Interval at which a page with an active chain watcher stores a heartbeat. */
 const heartbeatSeconds = 15;
 /**
- * Maximum age of the last heartbeat with which another page resumes the chain watcher. The host needs up to a minute to
- * notice that a phone has fallen asleep.
+ * Maximum age of the last heartbeat at which another device still resumes the chain watcher. The host needs up to a
+ * minute to notice that a phone has fallen asleep.
  */
 const maxHeartbeatAgeMs = 120_000;
 
@@ -23,13 +24,13 @@ export async function restoreAndPersistWatcher() {
   if (!chainController) return;
   const getWatcherState = () =>
     chainController.panicModeActive ? "panic" : chainController.watcherActive ? "chain" : "";
-  /** Stores the state of the chain watcher for this tab's next page and for other devices. */
+  /** Stores the chain watcher's state for this tab after a reload, and for other devices. */
   const storeWatcherState = () => {
     const now = String(clock.now());
     sessionStorage.setItem(watcherStateStorageKey, `${now} ${getWatcherState()}`);
     unawaited(platform().keyValue.set(watcherStateStorageKey, [getWatcherState(), now]), "chain watcher");
   };
-  const previousState = await findRecentWatcherState(sessionStorage.getItem(watcherStateStorageKey) ?? "");
+  const previousState = await findStateToResume();
   if (previousState) {
     await chainController.resumeWatcher(previousState === "panic");
     storeWatcherState();
@@ -41,23 +42,25 @@ export async function restoreAndPersistWatcher() {
   });
   connectionState?.listenWithCurrentValue((state) => {
     if (state !== "elsewhere" && state !== "outdated") return;
+    // Leaves the host's state unchanged for the other device, as calls from this client no longer reach the host.
     chainController.deactivateWatcher();
-    // Deletes this tab's own state. When the app comes back here, the state of the other device counts.
+    // Deletes this tab's own state, so that the other device's state counts when the app comes back here.
     sessionStorage.removeItem(watcherStateStorageKey);
   });
 }
 
 /**
- * Returns the previous page's chain watcher state if that page was open moments ago. Otherwise tells the user that the
- * chain watcher has ended. `tabState` is the time and state that this tab has stored.
+ * Returns the state in which the chain watcher was before the reload or on the other device. If that device has been
+ * silent for too long, the chain watcher stays off, and the user is told so.
  */
-async function findRecentWatcherState(tabState: string): Promise<string | undefined> {
-  const [at, watcherState] = tabState.split(" ");
-  const hostState = await platform().keyValue.get(watcherStateStorageKey);
-  // Uses the tab's state if the host's state is older, because the host missed the last change. A newer state from the
-  // host comes from another device, where the chain watcher may have ended.
-  if (!Array.isArray(hostState) || Number(hostState[1]) <= Number(at)) return watcherState;
-  if (hostState[0] === "" || Math.abs(clock.now() - Number(hostState[1])) < maxHeartbeatAgeMs) return hostState[0];
+async function findStateToResume(): Promise<string | undefined> {
+  const [tabStateTime, tabState] = (sessionStorage.getItem(watcherStateStorageKey) ?? "").split(" ");
+  const hostValue = await platform().keyValue.get(watcherStateStorageKey);
+  const [hostState, hostStateTime] = Array.isArray(hostValue) ? hostValue : [];
+  // Prefers the newer state. The host's is older if it missed the last change here, and newer if it comes from another
+  // device, where the user may have switched the chain watcher off.
+  if (hostState === undefined || Number(hostStateTime) <= Number(tabStateTime)) return tabState;
+  if (hostState === "" || Math.abs(clock.now() - Number(hostStateTime)) < maxHeartbeatAgeMs) return hostState;
   showToast({ text: "The chain watcher went off, as the app was closed or asleep", seconds: 10 });
   await platform().keyValue.remove(watcherStateStorageKey);
   return undefined;
