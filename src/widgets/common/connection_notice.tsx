@@ -72,11 +72,29 @@ function LostConnectionNotice() {
     );
   }
   return (
-    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+    <NoticeWithButton buttonText="Reload" onClick={reloadClient}>
       Your browser doesn't accept your computer's certificate, which is renewed once a year. Reload to accept the new
       one.
-      <button type="button" onClick={reloadClient}>
-        Reload
+    </NoticeWithButton>
+  );
+}
+
+interface NoticeWithButtonProps {
+  buttonText: string;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+/**
+ * Shows a notice above the rest of the app, which stays usable. Leaves the app bar uncovered, whether at the top or
+ * bottom edge: its buttons lead to pages on which the user may have unsubmitted text.
+ */
+function NoticeWithButton({ buttonText, onClick, children }: NoticeWithButtonProps) {
+  return (
+    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+      {children}
+      <button type="button" onClick={onClick}>
+        {buttonText}
       </button>
     </div>
   );
@@ -206,13 +224,9 @@ function ReloadAfterHostRestart() {
   }
   if (unsubmittedTextVisibility === "hidden") {
     return (
-      // Leaves the app bar uncovered, whether at the top or bottom edge: its buttons lead to the page with the text.
-      <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+      <NoticeWithButton buttonText="Reload anyway" onClick={reloadClient}>
         The app has to reload. What you wrote on another page isn't stored yet.
-        <button type="button" onClick={reloadClient}>
-          Reload anyway
-        </button>
-      </div>
+      </NoticeWithButton>
     );
   }
   // Shows the notice in a single line, so that it doesn't cover the field in which the user is typing.
@@ -225,12 +239,13 @@ function ReloadAfterHostRestart() {
   );
 }
 
-/** An API key. It would be readable on the screen, and the user can enter it again. */
+/** Matches API keys, which shouldn't be readable on the screen. The user can enter the key again. */
 const apiKeyPattern = /^\w{16,}$/;
 
 /**
- * Reloads the app after another device or window has used it, or when the host plays another game now. Nothing can be
- * stored here any more, and the chain watcher only continues after the reload. The user can copy unsubmitted text then.
+ * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait until
+ * the user has submitted their text: this page can no longer store anything, and the chain watcher is off until the
+ * reload. `TextsFromBeforeReload` then offers the text.
  */
 function ReloadAfterUseElsewhere() {
   useEffect(() => {
@@ -244,7 +259,7 @@ function ReloadAfterUseElsewhere() {
   return <FullScreenCover>{connectingText}</FullScreenCover>;
 }
 
-/** Offers the texts of `ReloadAfterUseElsewhere`, without covering an alarm that may ring now. */
+/** Lets the user copy the texts that `ReloadAfterUseElsewhere` has saved. Opens on request, as an alarm may ring now. */
 function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied: () => void }) {
   const [isOpen, setIsOpen] = useState(false);
   const forgetTexts = () => {
@@ -256,12 +271,9 @@ function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied:
       Copy what you were writing:
     </TextsToCopyNotice>
   ) : (
-    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+    <NoticeWithButton buttonText="Show" onClick={() => setIsOpen(true)}>
       The app was used elsewhere and had to reload here. What you were writing isn't stored yet.
-      <button type="button" onClick={() => setIsOpen(true)}>
-        Show
-      </button>
-    </div>
+    </NoticeWithButton>
   );
 }
 
