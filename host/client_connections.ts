@@ -108,12 +108,14 @@ const unattendedHeartbeatsUntilReplaced = 6;
 const pageClosedSocketCode = 1001;
 
 /**
- * The host's side of the connections to clients. One client is active at a time, and the others wait:
- * - A client becomes active when the user opens it, clicks in it or returns to it.
- * - When the user has looked away from the active client for a minute, a visible one that waits replaces it. This takes
- *   only 10 to 20 seconds if the active client was closed, or if the chain watcher or an alarm needs sound.
- * - A hidden client replaces it only in these two cases, and in the second one only if the active client is disconnected
- *   or less reliable. Hidden clients never take turns, as the most reliable one stays active.
+ * The host's side of the connections to clients. Only the active client can call services, and all others wait. A client
+ * becomes active when the user opens it, clicks in it or returns to it.
+ *
+ * When the user has looked away from the active client for a minute, a waiting client that is visible replaces it. In two
+ * cases this takes only 10 to 20 seconds, and hidden clients can replace it, too:
+ * - The active client was closed.
+ * - The chain watcher or an alarm needs sound. While the active client is connected, only a more reliable one replaces
+ *   it, so that hidden clients never take turns.
  *
  * Each call runs once and each message arrives once, even if they are sent again after a reconnect.
  */
@@ -261,29 +263,30 @@ export class ClientConnections {
   }
 
   /**
-   * Returns whether the user may be looking at the client. A visible one that the user never touches doesn't count while
-   * sound is needed: it keeps a phone's screen on, but is silent.
+   * Returns whether the user may be looking at the client. While sound is needed, a silent client doesn't count even if it
+   * is visible: the chain watcher keeps a phone's screen on, also when nobody is there.
    */
   private _isAttended(session: ClientSession | undefined): boolean {
     if (!session?.socket || !session.status.isVisible) return false;
     return !(session.status.isSilent && this._isSoundNeeded);
   }
 
-  /** Returns the waiting client that continues in place of an active one at which nobody looks, if any. */
+  /** Returns the waiting client that replaces an active one at which nobody looks, or undefined if none may. */
   private _findSessionToActivate(): ClientSession | undefined {
     const activeSession = this._activeSession;
     // Prefers the client that was active last if several are equally reliable.
     const sessions = [...this._waitingSessions]
       .reverse()
       .sort((one, other) => getReliability(other) - getReliability(one));
-    const canContinue = (session: ClientSession) => {
+    const canContinueHidden = (session: ClientSession) => {
       if (!activeSession || activeSession.hasBrowserClosedClient) return true;
       if (!this._isSoundNeeded) return false;
       if (!activeSession.socket) return true;
-      const canReplaceHiddenClient = activeSession.status.isSilent || session.status.isWatching;
-      return canReplaceHiddenClient && getReliability(session) > getReliability(activeSession);
+      // A chain watcher that the user has started on the active client stays there, unless that client is silent.
+      const canTakeOverWatcher = activeSession.status.isSilent || session.status.isWatching;
+      return canTakeOverWatcher && getReliability(session) > getReliability(activeSession);
     };
-    return sessions.find((session) => this._isAttended(session)) ?? sessions.find(canContinue);
+    return sessions.find((session) => this._isAttended(session)) ?? sessions.find(canContinueHidden);
   }
 
   /** Closes the connection if the client has been silent for too long. */
@@ -295,6 +298,7 @@ export class ClientConnections {
     session.socket?.terminate();
     session.socket = undefined;
     this._waitingSessions.delete(session);
+    // Counts one of the missed heartbeats, so that another client can replace this one at once if that is urgent.
     if (session === this._activeSession) this._unattendedHeartbeatCount ||= 1;
   }
 
@@ -449,8 +453,8 @@ export class ClientConnections {
 
   private _handleMessage(session: ClientSession, message: MessageToHost) {
     session.lastMessageAt = Date.now();
-    const hasApp = session === this._activeSession || session === this._sessionBeforeReload;
-    if (!hasApp && message[0] !== "alive" && message[0] !== "ping") return;
+    const canCallServices = session === this._activeSession || session === this._sessionBeforeReload;
+    if (!canCallServices && message[0] !== "alive" && message[0] !== "ping") return;
     switch (message[0]) {
       case "call": {
         const [, callNumber, service, method, args] = message;
