@@ -339,17 +339,7 @@ export class ClientConnections {
   private _startOrResumeSession(hello: HelloMessage, socket: WebSocket, browser: SignedInBrowser): ClientSession {
     const activeSession = this._activeSession;
     if (activeSession?.clientId === hello.page) {
-      const previousSocket = activeSession.socket;
-      const connectionState = { hasBrowserClosedClient: false, lastMessageAt: Date.now(), connectionBusyUntil: 0 };
-      Object.assign(activeSession, { socket, ...connectionState });
-      previousSocket?.terminate();
-      this._updateStatus(activeSession, hello.status);
-      const neededResults = new Set(hello.waiting);
-      for (const number of activeSession.resultPromisesOfClientCalls.keys())
-        if (!neededResults.has(number)) activeSession.resultPromisesOfClientCalls.delete(number);
-      this._welcome(activeSession, true, hello.seen);
-      this._forgetConfirmedMessages(activeSession, hello.seen);
-      for (const bytes of activeSession.unconfirmedMessages.values()) this._sendMessage(activeSession, bytes);
+      this._resumeActiveSession(activeSession, hello, socket);
       return activeSession;
     }
     for (const otherSession of this._waitingSessions)
@@ -379,6 +369,25 @@ export class ClientConnections {
     else this._makeWait(session);
     if (hello.takeOver || !activeSession) this._lastChosenTabId = hello.tab;
     return session;
+  }
+
+  /** Continues the active client's session on a new socket, and repeats the messages that haven't arrived. */
+  private _resumeActiveSession(session: ClientSession, hello: HelloMessage, socket: WebSocket) {
+    const previousSocket = session.socket;
+    Object.assign(session, {
+      socket,
+      hasBrowserClosedClient: false,
+      lastMessageAt: Date.now(),
+      connectionBusyUntil: 0,
+    });
+    previousSocket?.terminate();
+    this._updateStatus(session, hello.status);
+    const neededResults = new Set(hello.waiting);
+    for (const number of session.resultPromisesOfClientCalls.keys())
+      if (!neededResults.has(number)) session.resultPromisesOfClientCalls.delete(number);
+    this._welcome(session, true, hello.seen);
+    this._forgetConfirmedMessages(session, hello.seen);
+    for (const bytes of session.unconfirmedMessages.values()) this._sendMessage(session, bytes);
   }
 
   private _makeWait(session: ClientSession) {
