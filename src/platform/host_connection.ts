@@ -498,6 +498,7 @@ export class HostConnection {
     } catch (error) {
       response = [number, false, serializeError(error)];
     }
+    // Answers with the error if the response can't be sent, e.g. because it is too large.
     await this._callService(answerServiceName, "give", response).catch((error) =>
       this._callService(answerServiceName, "give", [number, false, serializeError(error)]),
     );
