@@ -3,7 +3,7 @@ import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
 import { prefs } from "./prefs.ts";
 
-/** The kinds of reminder that the user can choose. Settings store the index in this list. */
+/** The types of reminder that the user can choose. Settings store the index in this list. */
 export const allNotificationTypes = ["notification", "alarm", "timer"] as const;
 export type NotificationType = (typeof allNotificationTypes)[number];
 

@@ -194,7 +194,7 @@ const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedS
   };
   return (
     <ReminderToggle
-      kind="alarm"
+      notificationType="alarm"
       isSet={isReminderSet}
       accessibleName={`Remind me to leave for ${itemName}`}
       caption="Remind me"

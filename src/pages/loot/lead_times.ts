@@ -16,8 +16,8 @@ const nonAlarmLeadTimeOptions: readonly LeadTimeOption[] = [
   ["7", "10 minutes", 600],
 ];
 
-/** Lead times that the user can choose for each kind of reminder. */
-export const leadTimeOptionsByKind: Record<NotificationType, readonly LeadTimeOption[]> = {
+/** Lead times that the user can choose for each notification type. */
+export const leadTimeOptionsByType: Record<NotificationType, readonly LeadTimeOption[]> = {
   notification: nonAlarmLeadTimeOptions,
   alarm: [
     ["exact", "On time", 0],
@@ -32,14 +32,17 @@ export const leadTimeOptionsByKind: Record<NotificationType, readonly LeadTimeOp
   timer: nonAlarmLeadTimeOptions,
 };
 
-export const leadTimeSettingNamesByKind = {
+export const leadTimeSettingNamesByType = {
   notification: "lootNotificationAhead",
   alarm: "lootAlarmAhead",
   timer: "lootTimerAhead",
 } as const;
 
-/** Returns the user's choice for this kind of reminder, or the longest lead time if the stored code is unknown. */
-export function getChosenLeadTimeOption(kind: NotificationType): LeadTimeOption {
-  const storedCode = the("SettingsProvider")[leadTimeSettingNamesByKind[kind]];
-  return leadTimeOptionsByKind[kind].find(([code]) => code === storedCode) ?? leadTimeOptionsByKind[kind].at(-1)!;
+/** Returns the user's choice for this notification type, or the longest lead time if the stored code is unknown. */
+export function getChosenLeadTimeOption(notificationType: NotificationType): LeadTimeOption {
+  const storedCode = the("SettingsProvider")[leadTimeSettingNamesByType[notificationType]];
+  return (
+    leadTimeOptionsByType[notificationType].find(([code]) => code === storedCode) ??
+    leadTimeOptionsByType[notificationType].at(-1)!
+  );
 }

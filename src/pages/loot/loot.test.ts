@@ -193,14 +193,14 @@ test.each([
   ["alarm", "exact", 40 * minuteSeconds],
   ["timer", "0", 40 * minuteSeconds + 20],
   ["timer", "9", 30 * minuteSeconds + 50],
-] as const)("schedules a reminder of kind %s with lead time code %o in %i seconds", async (kind, lead, seconds) => {
+] as const)("schedules a %s with lead time code %o in %i seconds", async (type, lead, seconds) => {
   databaseValues["loot/hospital"] = { 15: nowSeconds + 50 - 50 * minuteSeconds };
   const settings = the("SettingsProvider");
-  settings.lootNotificationType = kind;
-  settings[kind === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
+  settings.lootNotificationType = type;
+  settings[type === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
   await pageState.load();
   await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
-  expect(await app.alarms.getScheduledAlarms()).toMatchObject([{ kind, at: (nowSeconds + seconds) * 1000 }]);
+  expect(await app.alarms.getScheduledAlarms()).toMatchObject([{ kind: type, at: (nowSeconds + seconds) * 1000 }]);
   await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
   expect(await app.alarms.getScheduledAlarms()).toEqual([]);
 });

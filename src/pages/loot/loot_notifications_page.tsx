@@ -5,9 +5,9 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { getChosenLeadTimeOption, leadTimeOptionsByKind, leadTimeSettingNamesByKind } from "./lead_times.ts";
+import { getChosenLeadTimeOption, leadTimeOptionsByType, leadTimeSettingNamesByType } from "./lead_times.ts";
 
-const reminderKindOptions = [
+const notificationTypeOptions = [
   ["notification", "Notification"],
   ["alarm", "Alarm"],
   ["timer", "Timer"],
@@ -16,7 +16,7 @@ const reminderKindOptions = [
 /** Options for loot reminders: notification, alarm or timer, and how long before the event. */
 const LootNotificationsAndroid = observer(({ isRangersScheduleOnLootPage }: Pages["LootNotificationsAndroid"]) => {
   const settings = the("SettingsProvider");
-  const kind = settings.lootNotificationType;
+  const notificationType = settings.lootNotificationType;
   useEffect(() => analytics.logScreenView("loot_notification"), []);
   return (
     <PageFrame title="Loot options">
@@ -27,19 +27,19 @@ const LootNotificationsAndroid = observer(({ isRangersScheduleOnLootPage }: Page
         </p>
         <SelectRow
           label="Loot"
-          value={kind}
-          options={reminderKindOptions}
+          value={notificationType}
+          options={notificationTypeOptions}
           onChange={(chosen) => {
             settings.lootNotificationType = chosen;
           }}
         />
         <SelectRow
           label="Launch time"
-          help={kind === "alarm" && "(alarms are set on the minute)"}
-          value={getChosenLeadTimeOption(kind)[0]}
-          options={leadTimeOptionsByKind[kind].map(([code, label]) => [code, label] as const)}
+          help={notificationType === "alarm" && "(alarms are set on the minute)"}
+          value={getChosenLeadTimeOption(notificationType)[0]}
+          options={leadTimeOptionsByType[notificationType].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
-            settings[leadTimeSettingNamesByKind[kind]] = code;
+            settings[leadTimeSettingNamesByType[notificationType]] = code;
           }}
         />
       </div>

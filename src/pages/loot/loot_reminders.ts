@@ -82,11 +82,13 @@ export function createLootReminders(lootData: LootDataSource): RemindersForEvent
   /**
    * Returns how long before the event a reminder comes, in seconds. A reminder that is already set keeps its lead time.
    */
-  function getLeadSeconds(subject: number, kind: NotificationType): number {
+  function getLeadSeconds(subject: number, notificationType: NotificationType): number {
     const plannedReminder = reminders.plannedReminders.find(
-      (one) => one.subject === subject && one.notificationOrAlarmKind === kind,
+      (one) => one.subject === subject && one.notificationType === notificationType,
     );
-    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTimeOption(kind)[2];
+    return plannedReminder
+      ? (plannedReminder.eventTime - plannedReminder.at) / 1000
+      : getChosenLeadTimeOption(notificationType)[2];
   }
   const reminders: RemindersForEventKind = new RemindersForEventKind({
     purpose: "loot",
@@ -96,10 +98,10 @@ export function createLootReminders(lootData: LootDataSource): RemindersForEvent
       const { id, level } = parseLevelReminderId(subject);
       return getLootLevelReminderContent(lootData.getBoss(id)!, level);
     },
-    getPreferredKind: () => the("SettingsProvider").lootNotificationType,
-    getSecondsAhead(subject, kind) {
-      const leadSeconds = getLeadSeconds(subject, kind);
-      if (kind !== "alarm") return leadSeconds;
+    getPreferredNotificationType: () => the("SettingsProvider").lootNotificationType,
+    getSecondsAhead(subject, notificationType) {
+      const leadSeconds = getLeadSeconds(subject, notificationType);
+      if (notificationType !== "alarm") return leadSeconds;
       // Adds the event's seconds to the lead time, because alarms ring at full minutes.
       return Math.floor(leadSeconds / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
     },

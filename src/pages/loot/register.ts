@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Options for loot reminders: their kind and how early they come. */
+    /** Options for loot reminders: their type and how early they come. */
     LootNotificationsAndroid: { isRangersScheduleOnLootPage: boolean };
     /** Explains the Loot Rangers, a group of players who attack bosses together. */
     LootRangersExplanationDialog: object;

@@ -5,7 +5,7 @@ import { Fragment, useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import {
-  getNameOfChosenKindSetting,
+  getNameOfNotificationTypeSetting,
   type ProfileNotification,
 } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
@@ -75,7 +75,7 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
 
 const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const settingKey = getNameOfChosenKindSetting(event);
+  const settingKey = getNameOfNotificationTypeSetting(event);
   return (
     <SelectRow
       label={eventLabels[event]}

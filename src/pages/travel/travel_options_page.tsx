@@ -41,13 +41,13 @@ const timerLeadTimeOptions: LeadTimeCodesAndLabels = [
 
 interface LeadTimeRowProps {
   label: string;
-  kind: NotificationType;
+  notificationType: NotificationType;
   options: LeadTimeCodesAndLabels;
 }
 
-const LeadTimeRow = observer(({ label, kind, options }: LeadTimeRowProps) => {
+const LeadTimeRow = observer(({ label, notificationType, options }: LeadTimeRowProps) => {
   const settings = the("SettingsProvider");
-  const settingKey = getNameOfAheadSetting("travel", kind);
+  const settingKey = getNameOfAheadSetting("travel", notificationType);
   const isStoredValueOffered = options.some(([code]) => code === settings[settingKey]);
   return (
     <SelectRow
@@ -61,7 +61,7 @@ const LeadTimeRow = observer(({ label, kind, options }: LeadTimeRowProps) => {
   );
 });
 
-/** Options for landing reminders: how early each kind comes, and the notification's text. */
+/** Options for landing reminders: how early each type comes, and the notification's text. */
 export default function TravelOptionsAndroid() {
   const [isTextDialogOpen, setIsTextDialogOpen] = useState(false);
   useEffect(() => analytics.logScreenView("travel_options"), []);
@@ -77,9 +77,9 @@ export default function TravelOptionsAndroid() {
           Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
           to change the notification title and body.
         </p>
-        <LeadTimeRow label="Notification" kind="notification" options={notificationLeadTimeOptions} />
-        <LeadTimeRow label="Alarm" kind="alarm" options={alarmLeadTimeOptions} />
-        <LeadTimeRow label="Timer" kind="timer" options={timerLeadTimeOptions} />
+        <LeadTimeRow label="Notification" notificationType="notification" options={notificationLeadTimeOptions} />
+        <LeadTimeRow label="Alarm" notificationType="alarm" options={alarmLeadTimeOptions} />
+        <LeadTimeRow label="Timer" notificationType="timer" options={timerLeadTimeOptions} />
       </div>
       {isTextDialogOpen && <TravelNotificationTextDialog onClose={() => setIsTextDialogOpen(false)} />}
     </PageFrame>

@@ -177,31 +177,31 @@ const LandingReminderToggles = observer(({ travel }: { travel: Travel | null }) 
   const { ownReminders } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingMs(travel) - now > approachDurationMs);
   // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
-  const offeredKinds = allNotificationTypes.filter(
-    (kind) => hasArrivalTime || (!travel && ownReminders.isReminderSet("travel", kind)),
+  const offeredTypes = allNotificationTypes.filter(
+    (notificationType) => hasArrivalTime || (!travel && ownReminders.isReminderSet("travel", notificationType)),
   );
-  if (offeredKinds.length === 0) return null;
+  if (offeredTypes.length === 0) return null;
   return (
     <div className="tr-alerts">
-      {offeredKinds.map((kind) => (
-        <LandingReminderToggle key={kind} kind={kind} />
+      {offeredTypes.map((notificationType) => (
+        <LandingReminderToggle key={notificationType} notificationType={notificationType} />
       ))}
     </div>
   );
 });
 
 /** Button that sets or cancels a landing reminder. The dashboard shows the same reminders. */
-const LandingReminderToggle = observer(({ kind }: { kind: NotificationType }) => {
+const LandingReminderToggle = observer(({ notificationType }: { notificationType: NotificationType }) => {
   const { ownReminders } = the("OwnStatusController");
-  const isReminderSet = ownReminders.isReminderSet("travel", kind);
-  const label = `${isReminderSet ? "Cancel" : "Set"} ${kind}`;
+  const isReminderSet = ownReminders.isReminderSet("travel", notificationType);
+  const label = `${isReminderSet ? "Cancel" : "Set"} ${notificationType}`;
   return (
     <ReminderToggle
-      kind={kind}
+      notificationType={notificationType}
       isSet={isReminderSet}
       accessibleName={label}
       caption={label}
-      onTap={() => unawaited(ownReminders.toggleReminder("travel", kind), "travel alert")}
+      onTap={() => unawaited(ownReminders.toggleReminder("travel", notificationType), "travel alert")}
     />
   );
 });

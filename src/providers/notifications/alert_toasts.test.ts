@@ -74,10 +74,10 @@ test.each([
     "Rings only while the app is open, else a notification on this device",
     undefined,
   ],
-] as const)("says where a %s arrives: %j, %j", async (kind, is, [key, atComputer], arrivalText, helpButtonText) => {
+] as const)("says where a %s arrives: %j, %j", async (type, is, [key, atComputer], arrivalText, helpButtonText) => {
   setUpDevice(is);
   setPushTargets(key, atComputer);
-  for (const text of ["Energy set", "Nerve set"]) showAlertWasSetToast(kind, { text, seconds: 0 });
+  for (const text of ["Energy set", "Nerve set"]) showAlertWasSetToast(type, { text, seconds: 0 });
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(toasts.map(({ text }) => text)).toEqual([`Energy set\n${arrivalText}`, `Nerve set\n${arrivalText}`]);
   // Expects the help button only in the first toast.

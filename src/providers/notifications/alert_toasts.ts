@@ -47,11 +47,11 @@ async function findAlertDeliveryPlaceWhileClosed(
 }
 
 function getDeliveryPlaceText(
-  kind: NotificationType,
+  notificationType: NotificationType,
   deliveryPlace: DeliveryPlaceWhileClosed,
   device: DeviceNotifications | undefined,
 ): string {
-  if (kind !== "notification")
+  if (notificationType !== "notification")
     return `Rings only while the app is open, else a notification ${alertDeliveryPlaceTexts[deliveryPlace]}`;
   if (deliveryPlace !== "tray") return `Arrives ${alertDeliveryPlaceTexts[deliveryPlace]}`;
   return device?.canShow ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
@@ -94,7 +94,7 @@ function createNotificationHelpActionOnce(device: DeviceNotifications): ToastReq
  * the toast.
  */
 export function showAlertWasSetToast(
-  kind: NotificationType,
+  notificationType: NotificationType,
   toast: ToastRequest,
   isAlertStillSet = async () => true,
 ): () => void {
@@ -109,7 +109,7 @@ export function showAlertWasSetToast(
     if (!(await isAlertStillSet())) return;
     if (!deliveryPlace) closeToast = replaceLatestToast(toast);
     else {
-      const text = `${toast.text}\n${getDeliveryPlaceText(kind, deliveryPlace, device)}`;
+      const text = `${toast.text}\n${getDeliveryPlaceText(notificationType, deliveryPlace, device)}`;
       closeToast = replaceLatestToast({ ...toast, text }, deliveryPlace === "device" ? undefined : device);
     }
   };

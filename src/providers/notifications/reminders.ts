@@ -79,10 +79,10 @@ export interface ReminderEventSource {
    */
   getEventTime(subject: number): number | null | undefined;
   /** Returns whether the user prefers a notification, an alarm or a timer. Default: notification. */
-  getPreferredKind?(subject: number): NotificationType;
+  getPreferredNotificationType?(subject: number): NotificationType;
   /** Returns how many seconds before the event the reminder comes. Default: 0. */
-  getSecondsAhead?(subject: number, kind: NotificationType): number;
-  /** Returns whether several kinds of reminder can be set for the event at once, each with its own button. */
+  getSecondsAhead?(subject: number, notificationType: NotificationType): number;
+  /** Returns whether reminders of several types can be set for the event at once, each with its own button. */
   canHaveSeveralReminders?(subject: number): boolean;
   /**
    * Whether event times are exact to the second. If so, reminders follow every change of the time, up to the last
@@ -100,7 +100,7 @@ export interface ReminderEventSource {
 
 interface PlannedReminder {
   subject: number;
-  notificationOrAlarmKind: NotificationType;
+  notificationType: NotificationType;
   /** When the reminder comes, in epoch milliseconds. */
   at: number;
   /** When the event happens, in epoch milliseconds. */
@@ -141,16 +141,16 @@ export class RemindersForEventKind {
     return this.#eventSource.getEventTime(subject) ?? null;
   }
 
-  /** Returns whether a reminder of this kind is set, or of any kind if none is given. */
-  isReminderSet(subject: number, kind?: NotificationType): boolean {
-    return this._findReminders(subject, kind).length > 0;
+  /** Returns whether a reminder of this type is set, or of any type if none is given. */
+  isReminderSet(subject: number, notificationType?: NotificationType): boolean {
+    return this._findReminders(subject, notificationType).length > 0;
   }
 
-  /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
-  getCurrentOrPreferredReminderKind(subject: number): NotificationType {
+  /** Returns the type of the reminder that is set, else the type that the user prefers. */
+  getCurrentOrPreferredNotificationType(subject: number): NotificationType {
     return (
-      this._findReminders(subject)[0]?.notificationOrAlarmKind ??
-      this.#eventSource.getPreferredKind?.(subject) ??
+      this._findReminders(subject)[0]?.notificationType ??
+      this.#eventSource.getPreferredNotificationType?.(subject) ??
       "notification"
     );
   }
@@ -169,7 +169,7 @@ export class RemindersForEventKind {
       const { subject, due } = reminder;
       return {
         subject,
-        notificationOrAlarmKind: "kind" in alert ? alert.kind : ("notification" as const),
+        notificationType: "kind" in alert ? alert.kind : ("notification" as const),
         at,
         eventTime: due,
       };
@@ -181,30 +181,34 @@ export class RemindersForEventKind {
    * Sets or cancels a reminder after a tap. What to do is decided from the state shown at the time of the tap, so that
    * a second tap on a slow connection doesn't undo the first.
    */
-  toggleReminder(subject: number, kind?: NotificationType): Promise<void> {
-    const shouldBeSet = !this.isReminderSet(subject, kind);
+  toggleReminder(subject: number, notificationType?: NotificationType): Promise<void> {
+    const shouldBeSet = !this.isReminderSet(subject, notificationType);
     if (shouldBeSet) requestNotificationPermissionOnce();
-    return this._runUserChange(subject, kind, async (name) => {
-      const existingReminders = this._findReminders(subject, kind);
+    return this._runUserChange(subject, notificationType, async (name) => {
+      const existingReminders = this._findReminders(subject, notificationType);
       if (shouldBeSet === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
         if (isHostConnectionCurrentlyLost()) await this._queueChangeAndApplyInMemory(reminder, false, name);
         else {
-          const reminderName = `${name} ${reminder.notificationOrAlarmKind}`;
+          const reminderName = `${name} ${reminder.notificationType}`;
           await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastPalette.orange });
         }
       }
       if (shouldBeSet)
-        await this._setReminderWithToast(subject, kind ?? this.getCurrentOrPreferredReminderKind(subject), name);
+        await this._setReminderWithToast(
+          subject,
+          notificationType ?? this.getCurrentOrPreferredNotificationType(subject),
+          name,
+        );
     });
   }
 
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   rescheduleReminder(subject: number): Promise<void> {
     return this._runUserChange(subject, undefined, async (name) => {
-      for (const { notificationOrAlarmKind } of this._findReminders(subject))
-        await this._setReminderWithToast(subject, notificationOrAlarmKind, name);
+      for (const { notificationType } of this._findReminders(subject))
+        await this._setReminderWithToast(subject, notificationType, name);
     });
   }
 
@@ -213,7 +217,7 @@ export class RemindersForEventKind {
    */
   private _runUserChange(
     subject: number,
-    kind: NotificationType | undefined,
+    notificationType: NotificationType | undefined,
     applyChange: (name: string) => Promise<void>,
   ): Promise<void> {
     return this._enqueueOperation(async () => {
@@ -223,7 +227,7 @@ export class RemindersForEventKind {
         await applyChange(eventName);
         if (!isHostConnectionCurrentlyLost()) await this.loadReminders();
       } catch (error) {
-        const text = `${eventName} ${kind ?? this.getCurrentOrPreferredReminderKind(subject)} not changed: ${describeError(error)}`;
+        const text = `${eventName} ${notificationType ?? this.getCurrentOrPreferredNotificationType(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastPalette.red, seconds: 6 });
       }
     });
@@ -232,9 +236,9 @@ export class RemindersForEventKind {
   /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
   restoreCancelledReminders(planned: readonly PlannedReminder[]): Promise<void> {
     return this._enqueueOperation(async () => {
-      for (const { subject, notificationOrAlarmKind } of planned) {
+      for (const { subject, notificationType } of planned) {
         const eventTime = this.getEventTime(subject);
-        if (eventTime !== null) await this._scheduleReminder(subject, notificationOrAlarmKind, eventTime);
+        if (eventTime !== null) await this._scheduleReminder(subject, notificationType, eventTime);
       }
       await this.loadReminders();
     });
@@ -251,22 +255,21 @@ export class RemindersForEventKind {
       const [minShift, imminentMs] = this.#eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
       let hasChanged = false;
       for (const planned of this.plannedReminders) {
-        const { subject, notificationOrAlarmKind, at } = planned;
+        const { subject, notificationType, at } = planned;
         const eventTime = this.#eventSource.getEventTime(subject);
         if (eventTime === undefined || at <= now + imminentMs) continue;
-        const newReminderTime =
-          eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationOrAlarmKind);
+        const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationType);
         const hasEnded = eventTime === null && this.#eventSource.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
         if (eventTime === null) await this._cancelReminder(planned);
-        else await this._scheduleReminder(subject, notificationOrAlarmKind, eventTime);
+        else await this._scheduleReminder(subject, notificationType, eventTime);
         hasChanged = true;
       }
       if (hasChanged) await this.loadReminders();
     });
   }
 
-  /** Reschedules all reminders after the user has changed the settings for their kind, their time or their look. */
+  /** Reschedules all reminders after the user has changed the settings for their type, their time or their look. */
   rescheduleAll(): Promise<void> {
     return this._enqueueOperation(async () => {
       await this.loadReminders();
@@ -274,18 +277,19 @@ export class RemindersForEventKind {
         const existingReminders = this._findReminders(subject);
         const eventTime = this.#eventSource.getEventTime(subject);
         if (eventTime === null) continue;
-        const kinds = this.#eventSource.canHaveSeveralReminders?.(subject)
-          ? existingReminders.map(({ notificationOrAlarmKind }) => notificationOrAlarmKind)
-          : [this.#eventSource.getPreferredKind?.(subject) ?? "notification"];
-        const isImminent = (kind: NotificationType) =>
+        const notificationTypes = this.#eventSource.canHaveSeveralReminders?.(subject)
+          ? existingReminders.map(({ notificationType }) => notificationType)
+          : [this.#eventSource.getPreferredNotificationType?.(subject) ?? "notification"];
+        const isImminent = (notificationType: NotificationType) =>
           existingReminders.some(
-            (reminder) => reminder.notificationOrAlarmKind === kind && reminder.at <= clock.now() + imminentReminderMs,
+            (reminder) =>
+              reminder.notificationType === notificationType && reminder.at <= clock.now() + imminentReminderMs,
           );
-        for (const kind of kinds)
-          if (!isImminent(kind))
-            await this._scheduleReminder(subject, kind, eventTime ?? existingReminders[0]!.eventTime);
+        for (const notificationType of notificationTypes)
+          if (!isImminent(notificationType))
+            await this._scheduleReminder(subject, notificationType, eventTime ?? existingReminders[0]!.eventTime);
         for (const one of existingReminders)
-          if (!kinds.includes(one.notificationOrAlarmKind)) await this._cancelReminder(one);
+          if (!notificationTypes.includes(one.notificationType)) await this._cancelReminder(one);
       }
       await this.loadReminders();
     });
@@ -310,80 +314,79 @@ export class RemindersForEventKind {
 
   /** Queues a change until the host is available again, and shows it at once. */
   private async _queueChangeAndApplyInMemory(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
-    const reminder = await this._buildReminder(planned.subject, planned.notificationOrAlarmKind, planned.eventTime);
+    const reminder = await this._buildReminder(planned.subject, planned.notificationType, planned.eventTime);
     queueReminderChangeWithToast({
-      name: `${name} ${planned.notificationOrAlarmKind}`,
+      name: `${name} ${planned.notificationType}`,
       made: reminder,
       isWanted: shouldBeSet,
     });
     const others = this.plannedReminders.filter(
-      ({ subject, notificationOrAlarmKind }) =>
-        subject !== planned.subject || notificationOrAlarmKind !== planned.notificationOrAlarmKind,
+      ({ subject, notificationType }) => subject !== planned.subject || notificationType !== planned.notificationType,
     );
     this._setPlannedRemindersInMemory(shouldBeSet ? [...others, planned] : others);
   }
 
   /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
-  private async _setReminderWithToast(subject: number, kind: NotificationType, name: string) {
+  private async _setReminderWithToast(subject: number, notificationType: NotificationType, name: string) {
     const eventTime = this.getEventTime(subject);
     if (eventTime === null) return;
-    const at = eventTime - this._getMsAhead(subject, kind);
+    const at = eventTime - this._getMsAhead(subject, notificationType);
     const time = createFormatterForGivenTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
-      showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastPalette.orange });
+      showToast({ text: `Too late for this ${notificationType}: it was due at ${time}`, color: toastPalette.orange });
       return;
     }
     if (isHostConnectionCurrentlyLost())
-      return this._queueChangeAndApplyInMemory({ subject, notificationOrAlarmKind: kind, at, eventTime }, true, name);
-    if (kind === "notification")
+      return this._queueChangeAndApplyInMemory({ subject, notificationType, at, eventTime }, true, name);
+    if (notificationType === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
-    const reminderName = `${name} ${kind}`;
-    await this._sendReminderChangeWithoutToast(
-      { subject, notificationOrAlarmKind: kind, at, eventTime },
-      true,
-      reminderName,
-    );
+    const reminderName = `${name} ${notificationType}`;
+    await this._sendReminderChangeWithoutToast({ subject, notificationType, at, eventTime }, true, reminderName);
     const toast = {
       text: `${reminderName} set for ${time}`,
       subject: reminderName,
       color: toastPalette.green,
       seconds: 5,
     };
-    showAlertWasSetToast(kind, toast, async () => {
+    showAlertWasSetToast(notificationType, toast, async () => {
       await this.loadReminders();
-      return this.isReminderSet(subject, kind);
+      return this.isReminderSet(subject, notificationType);
     });
   }
 
   /** Sets or cancels a reminder on the host after the user's tap. */
   private async _sendReminderChangeWithoutToast(
-    { subject, notificationOrAlarmKind, eventTime }: PlannedReminder,
+    { subject, notificationType, eventTime }: PlannedReminder,
     shouldBeSet: boolean,
     name: string,
   ) {
     await waitForResponseOrLeave(
       sendReminderChangeSurvivingReload({
         name,
-        made: await this._buildReminder(subject, notificationOrAlarmKind, eventTime),
+        made: await this._buildReminder(subject, notificationType, eventTime),
         isWanted: shouldBeSet,
       }),
     );
   }
 
   /** Sets or moves a reminder without a toast. */
-  private async _scheduleReminder(subject: number, kind: NotificationType, eventTime: number) {
-    await waitForResponseOrLeave(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
+  private async _scheduleReminder(subject: number, notificationType: NotificationType, eventTime: number) {
+    await waitForResponseOrLeave(setHostReminder(await this._buildReminder(subject, notificationType, eventTime)));
   }
 
-  private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
+  private async _buildReminder(
+    subject: number,
+    notificationType: NotificationType,
+    eventTime: number,
+  ): Promise<HostReminder> {
     const { purpose } = this.#eventSource;
     const { eventName, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
       await this.#eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
-    const at = Math.max(eventTime - this._getMsAhead(subject, kind), clock.now() + 1000);
+    const at = Math.max(eventTime - this._getMsAhead(subject, notificationType), clock.now() + 1000);
     const reminder: EventWithReminder = { purpose, subject, due: eventTime, player: the("UserController").playerId };
-    if (kind === "notification") {
+    if (notificationType === "notification") {
       return {
         ...appearance,
         purpose,
@@ -396,8 +399,8 @@ export class RemindersForEventKind {
       };
     }
     return {
-      id: this._getAlarmOrTimerId(subject, kind),
-      kind,
+      id: this._getAlarmOrTimerId(subject, notificationType),
+      kind: notificationType,
       at,
       message: isDiscreet ? discreetName : (alarmText ?? `ZENDRA KUVO ${eventName}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
@@ -406,26 +409,26 @@ export class RemindersForEventKind {
     };
   }
 
-  private _cancelReminder({ subject, notificationOrAlarmKind }: PlannedReminder): Promise<void> {
+  private _cancelReminder({ subject, notificationType }: PlannedReminder): Promise<void> {
     return waitForResponseOrLeave(
-      notificationOrAlarmKind === "notification"
+      notificationType === "notification"
         ? platform().notifications.cancel(this.#eventSource.purpose, subject)
-        : platform().alarms.cancelAlarm(this._getAlarmOrTimerId(subject, notificationOrAlarmKind)),
+        : platform().alarms.cancelAlarm(this._getAlarmOrTimerId(subject, notificationType)),
     );
   }
 
-  private _getAlarmOrTimerId(subject: number, kind: NotificationType): string {
+  private _getAlarmOrTimerId(subject: number, notificationType: NotificationType): string {
     const id = this.#eventSource.getAlarmId?.(subject) ?? `${this.#eventSource.purpose}_${subject}`;
-    return kind === "timer" ? `${id}_timer` : id;
+    return notificationType === "timer" ? `${id}_timer` : id;
   }
 
-  private _getMsAhead(subject: number, kind: NotificationType): number {
-    return (this.#eventSource.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
+  private _getMsAhead(subject: number, notificationType: NotificationType): number {
+    return (this.#eventSource.getSecondsAhead?.(subject, notificationType) ?? 0) * 1000;
   }
 
-  private _findReminders(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
+  private _findReminders(subject: number, notificationType?: NotificationType): readonly PlannedReminder[] {
     return this.plannedReminders.filter(
-      (one) => one.subject === subject && (kind === undefined || one.notificationOrAlarmKind === kind),
+      (one) => one.subject === subject && (notificationType === undefined || one.notificationType === notificationType),
     );
   }
 

@@ -19,7 +19,7 @@ import {
 import { type DataForEventTimes, getEventTime, getNextBarLevelForReminder } from "./event_times.ts";
 import {
   getNameOfAheadSetting,
-  getNameOfChosenKindSetting,
+  getNameOfNotificationTypeSetting,
   type ProfileNotification,
   profileNotificationIds,
 } from "./profile_notification.ts";
@@ -173,13 +173,13 @@ const findEventByNotificationId = (subject: number) =>
 const eventsOutsideStatus: readonly ProfileNotification[] = ["education", "virus", "rankedWar"];
 
 /** Returns how many seconds before the event the user wants the reminder. */
-function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
+function getSecondsAhead(event: ProfileNotification, notificationType: NotificationType): number {
   const settings = the("SettingsProvider");
   switch (event) {
     case "travel": {
-      const code = settings[getNameOfAheadSetting(event, kind)];
-      if (kind === "alarm") return travelReminderLeadTimes.getAlarmLeadMinutes(code) * 60;
-      return kind === "timer"
+      const code = settings[getNameOfAheadSetting(event, notificationType)];
+      if (notificationType === "alarm") return travelReminderLeadTimes.getAlarmLeadMinutes(code) * 60;
+      return notificationType === "timer"
         ? travelReminderLeadTimes.getTimerLeadSeconds(code)
         : travelReminderLeadTimes.getNotificationLeadSeconds(code);
     }
@@ -187,7 +187,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
     case "jail":
     case "rankedWar":
     case "raceStart":
-      return settings[getNameOfAheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
+      return settings[getNameOfAheadSetting(event, notificationType)] * (notificationType === "alarm" ? 60 : 1);
     default:
       return 0;
   }
@@ -202,7 +202,7 @@ const hiddenDashboardLineChecks: Partial<Record<ProfileNotification, () => boole
 
 /**
  * The user's reminders for events of their own, such as a full bar, a landing or the end of a hospital stay. Each event
- * has its own settings for the kind of reminder and for how early the reminder comes.
+ * has its own settings for the notification type and for how early the reminder comes.
  */
 export class OwnReminders {
   readonly reminders: RemindersForEventKind;
@@ -216,9 +216,10 @@ export class OwnReminders {
       getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
       getEventTime: (subject) =>
         getEventTime(findEventByNotificationId(subject), this._getDataOfAllEvents(), clock.now()),
-      getPreferredKind: (subject) =>
-        the("SettingsProvider")[getNameOfChosenKindSetting(findEventByNotificationId(subject))],
-      getSecondsAhead: (subject, kind) => getSecondsAhead(findEventByNotificationId(subject), kind),
+      getPreferredNotificationType: (subject) =>
+        the("SettingsProvider")[getNameOfNotificationTypeSetting(findEventByNotificationId(subject))],
+      getSecondsAhead: (subject, notificationType) =>
+        getSecondsAhead(findEventByNotificationId(subject), notificationType),
       canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(findEventByNotificationId(subject)),
       getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventByNotificationId(subject)).id,
@@ -236,11 +237,11 @@ export class OwnReminders {
   getEventTime(event: ProfileNotification): number | null {
     return this.reminders.getEventTime(profileNotificationIds[event]);
   }
-  isReminderSet(event: ProfileNotification, type?: NotificationType): boolean {
-    return this.reminders.isReminderSet(profileNotificationIds[event], type);
+  isReminderSet(event: ProfileNotification, notificationType?: NotificationType): boolean {
+    return this.reminders.isReminderSet(profileNotificationIds[event], notificationType);
   }
-  toggleReminder(event: ProfileNotification, type?: NotificationType): Promise<void> {
-    return this.reminders.toggleReminder(profileNotificationIds[event], type);
+  toggleReminder(event: ProfileNotification, notificationType?: NotificationType): Promise<void> {
+    return this.reminders.toggleReminder(profileNotificationIds[event], notificationType);
   }
 
   /** Reschedules the reminders whenever the user changes a setting for them. Returns a function that ends this. */
@@ -300,8 +301,8 @@ function getSettingsAffectingOwnReminders() {
   const settings = the("SettingsProvider");
   return [
     allOwnEvents.map((event) => [
-      settings[getNameOfChosenKindSetting(event)],
-      allNotificationTypes.map((kind) => getSecondsAhead(event, kind)),
+      settings[getNameOfNotificationTypeSetting(event)],
+      allNotificationTypes.map((notificationType) => getSecondsAhead(event, notificationType)),
       hiddenDashboardLineChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],

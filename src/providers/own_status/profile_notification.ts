@@ -19,8 +19,8 @@ export const profileNotificationIds = {
 
 export type ProfileNotification = keyof typeof profileNotificationIds;
 
-/** Returns the name of the setting that holds the kind of reminder (notification, alarm or timer) for an event. */
-export const getNameOfChosenKindSetting = (event: ProfileNotification) =>
+/** Returns the name of the setting that holds the notification type (notification, alarm or timer) for an event. */
+export const getNameOfNotificationTypeSetting = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
 /** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
@@ -34,5 +34,5 @@ const notificationAlarmTimerSettingWords = { notification: "Notification", alarm
  */
 export const getNameOfAheadSetting = <E extends EventWithNumericAheadTime | "travel">(
   event: E,
-  kind: NotificationType,
-) => `${event}${notificationAlarmTimerSettingWords[kind]}Ahead` as const;
+  notificationType: NotificationType,
+) => `${event}${notificationAlarmTimerSettingWords[notificationType]}Ahead` as const;

@@ -2,25 +2,25 @@ import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOut
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-const iconsAndNameByKind: Record<NotificationType, [offIcon: string, onIcon: string, name: string]> = {
+const iconsAndNameByType: Record<NotificationType, [offIcon: string, onIcon: string, name: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],
 };
 
 interface Props {
-  kind: NotificationType;
+  notificationType: NotificationType;
   isSet: boolean;
   /** Accessible label and tooltip. */
   accessibleName: string;
-  /** Whether the kind of reminder, such as "Alarm", stands below the icon. A string is shown instead of the kind. */
+  /** Whether the notification type, such as "Alarm", stands below the icon. A string is shown instead of the type. */
   caption?: boolean | string;
   onTap(): void;
 }
 
 /** Toggle button that sets or cancels the user's reminder for an event. */
-export function ReminderToggle({ kind, isSet, accessibleName, caption, onTap }: Props) {
-  const [offIcon, onIcon, kindName] = iconsAndNameByKind[kind];
+export function ReminderToggle({ notificationType, isSet, accessibleName, caption, onTap }: Props) {
+  const [offIcon, onIcon, typeName] = iconsAndNameByType[notificationType];
   return (
     <button
       type="button"
@@ -31,7 +31,7 @@ export function ReminderToggle({ kind, isSet, accessibleName, caption, onTap }: 
       onClick={onTap}
     >
       <Icon path={isSet ? onIcon : offIcon} />
-      {caption && <span aria-hidden="true">{caption === true ? kindName : caption}</span>}
+      {caption && <span aria-hidden="true">{caption === true ? typeName : caption}</span>}
     </button>
   );
 }

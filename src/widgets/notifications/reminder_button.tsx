@@ -11,9 +11,9 @@ interface Props {
   eventId: number;
   /** Name of the event in the button's label. */
   eventName: string;
-  /** Kind of the reminder. Absent: the kind that the user has chosen in the settings. */
+  /** Type of the reminder. Absent: the type that the user has chosen in the settings. */
   notificationTypeOverride?: NotificationType;
-  /** Whether the kind of reminder stands below the icon. */
+  /** Whether the notification type stands below the icon. */
   hasCaption?: boolean;
 }
 
@@ -22,12 +22,12 @@ export const ReminderButton = observer(
   ({ reminders, eventId, eventName, notificationTypeOverride, hasCaption }: Props) => {
     const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
     if (!isUpcoming) return null;
-    const reminderKind = notificationTypeOverride ?? reminders.getCurrentOrPreferredReminderKind(eventId);
+    const notificationType = notificationTypeOverride ?? reminders.getCurrentOrPreferredNotificationType(eventId);
     return (
       <ReminderToggle
-        kind={reminderKind}
+        notificationType={notificationType}
         isSet={reminders.isReminderSet(eventId, notificationTypeOverride)}
-        accessibleName={`Tap to activate ${reminderKind} ${eventName}`}
+        accessibleName={`Tap to activate ${notificationType} ${eventName}`}
         caption={hasCaption}
         onTap={() => unawaited(reminders.toggleReminder(eventId, notificationTypeOverride), "reminder")}
       />

@@ -50,11 +50,12 @@ const DelayedTravelDialog = observer((departure: PlannedDeparture) => {
   }, [departureReminders, reminders, reminderId]);
   const formatTime = (at: number) => createFormatterForGivenTime(at).formatHour;
 
-  const toggleReminder = async (kind: NotificationType) => {
+  const toggleReminder = async (notificationType: NotificationType) => {
     departureReminders.setDepartureChosenInDialog(departure, delayMinutes);
-    const wasSet = reminders.isReminderSet(reminderId, kind);
-    await reminders.toggleReminder(reminderId, kind);
-    if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
+    const wasSet = reminders.isReminderSet(reminderId, notificationType);
+    await reminders.toggleReminder(reminderId, notificationType);
+    if (notificationType === "notification" && !wasSet && reminders.isReminderSet(reminderId, notificationType))
+      close();
   };
   const changeDelay = (minutes: number) => {
     setSelectedDelayMinutes(minutes);
@@ -77,14 +78,14 @@ const DelayedTravelDialog = observer((departure: PlannedDeparture) => {
         help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"
       />
       <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
-        {allNotificationTypes.map((kind) => (
+        {allNotificationTypes.map((notificationType) => (
           <ReminderToggle
-            key={kind}
-            kind={kind}
-            isSet={reminders.isReminderSet(reminderId, kind)}
-            accessibleName={`${reminders.isReminderSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
+            key={notificationType}
+            notificationType={notificationType}
+            isSet={reminders.isReminderSet(reminderId, notificationType)}
+            accessibleName={`${reminders.isReminderSet(reminderId, notificationType) ? "Cancel" : "Set"} boarding call ${notificationType}`}
             caption
-            onTap={() => unawaited(toggleReminder(kind), "departure")}
+            onTap={() => unawaited(toggleReminder(notificationType), "departure")}
           />
         ))}
       </div>
