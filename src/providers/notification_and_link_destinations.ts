@@ -3,87 +3,27 @@
  * page that it opens.
  */
 import type { Pages } from "../config/pages.ts";
-import type { DrawerSection } from "../models/drawer_section.ts";
 import { getPushNotificationOptions } from "../services/push_notifications.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../services/secure_address.ts";
-import type { ProfileNotification } from "./own_status/profile_notification.ts";
-import type { SettingsProvider } from "./settings_provider.ts";
-
-export type TapDestination =
-  /** A path of the game's website. */
-  | { game: string }
-  /** A complete URL. */
-  | { url: string }
-  | { section: DrawerSection; props?: object }
-  | { page: keyof Pages; props: object }
-  /** Attacks on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. */
-  | { lootRangersAttack: { ids: string[]; names: string[]; note: string } }
-  /** The list of attackers that the user's faction can hit back. `fallback` opens if the list can't be loaded. */
-  | { retals: "all"; fallback: TapDestination }
-  /**
-   * The items sold in the country where the user is or is flying to. `fallback` opens if the user is at home or flying
-   * home.
-   */
-  | { stocks: "there"; fallback: TapDestination };
-
-type TapDestinationSettings = Pick<
-  SettingsProvider,
-  | "travelNotificationTapAction"
-  | "travelLiveActivityTapAction"
-  | "lifeNotificationTapAction"
-  | "drugsNotificationTapAction"
-  | "medicalNotificationTapAction"
-  | "boosterNotificationTapAction"
-  | "appwidgetCooldownTapOpenBrowserDestination"
-  | "retaliationSectionEnabled"
-  | "singleRetaliationOpensBrowser"
->;
+import { type ProfileNotification, profileNotifications } from "./own_status/profile_notifications.ts";
+import {
+  getArmouryPath,
+  getTravelAlertDestination,
+  type TapDestination,
+  type TapDestinationSettings,
+} from "./tap_destination.ts";
 
 const createPageDestination = <N extends keyof Pages>(page: N, props: Pages[N]): TapDestination => ({ page, props });
 
-const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
 const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 
-/**
- * Returns the page with items that the user chose to open for life, drug, medical and booster notifications. Null opens
- * the app without a page.
- */
-function getLifeOrCooldownAlertDestination(
-  choice: string,
-  ownItemsTab: string,
-  factionItemsTab: string,
-): TapDestination | null {
-  if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
-  if (choice === "itemsFaction") return { game: getArmouryPath(factionItemsTab) };
-  return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
-}
-
-const getTravelAlertDestination = (choice: string): TapDestination =>
-  choice === "foreignStocks" ? { stocks: "there", fallback: { game: "" } } : { game: "" };
-
-type TapDestinationGetter = (choices: TapDestinationSettings) => TapDestination | null;
-
-/** Payloads without parameters. The payload of a reminder on the dashboard is the name of its event. */
-const destinationGettersByPayload: Record<string, TapDestinationGetter> &
-  Record<ProfileNotification, TapDestinationGetter> = {
-  travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
+/** Payloads without parameters, except those of the dashboard's events. */
+const destinationGettersByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
   liveTravel: (choices) => getTravelAlertDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
-  energy: () => ({ game: "gym.php" }),
-  nerve: () => ({ game: "crimes.php" }),
-  life: (choices) => getLifeOrCooldownAlertDestination(choices.lifeNotificationTapAction, "medical", "medical"),
-  drugs: (choices) => getLifeOrCooldownAlertDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
-  medical: (choices) => getLifeOrCooldownAlertDestination(choices.medicalNotificationTapAction, "medical", "medical"),
-  booster: (choices) => getLifeOrCooldownAlertDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
-  hospital: () => ({ game: "" }),
-  jail: () => ({ game: "" }),
   racing: () => ({ game: "page.php?sid=racing" }),
-  raceStart: () => ({ game: "page.php?sid=racing" }),
-  rankedWar: () => ({ game: "factions.php?step=your#/war/rank" }),
-  education: () => ({ game: "education.php#/step=main" }),
-  virus: () => ({ game: "" }),
   events: () => ({ game: "events.php#/step=all" }),
   refills: () => ({ game: "points.php" }),
   stockMarket: () => ({ section: "stockMarket" }),
@@ -134,6 +74,9 @@ const destinationGettersByPayloadPattern: [
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
 export function getPayloadDestination(payload: string, choices: TapDestinationSettings): TapDestination | null {
+  // The payload of a reminder on the dashboard, and of the cloud's alert for the same event, is the event's name.
+  if (Object.hasOwn(profileNotifications, payload))
+    return profileNotifications[payload as ProfileNotification].getTapDestination(choices);
   if (Object.hasOwn(destinationGettersByPayload, payload)) return destinationGettersByPayload[payload]!(choices);
   for (const [payloadPattern, getDestination] of destinationGettersByPayloadPattern) {
     const match = payloadPattern.exec(payload);

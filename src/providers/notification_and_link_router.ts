@@ -13,6 +13,7 @@ import { findUnsubmittedFields } from "../utils/unsubmitted_fields.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startAttackWithLootRangers } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
+import type { TapDestination } from "./tap_destination.ts";
 import { createIdleSinceNowCheck } from "./user_idle_check.ts";
 
 const maxDestinationLoadMs = 5_000;
@@ -121,7 +122,7 @@ export class NotificationAndLinkRouter {
    * may depend on settings.
    */
   private async _openDestinationOnceAppLoaded(
-    getDestination: () => destinations.TapDestination | null,
+    getDestination: () => TapDestination | null,
     tap: BrowserTapType = "notification",
     origin: DestinationOrigin = "alert",
   ) {
@@ -134,7 +135,7 @@ export class NotificationAndLinkRouter {
    * nothing was opened, because the user didn't want to lose typed text or has moved on.
    */
   async openDestination(
-    destination: destinations.TapDestination | null,
+    destination: TapDestination | null,
     tap: BrowserTapType,
     origin: DestinationOrigin = "alert",
   ): Promise<OpenedDestination | null> {
@@ -148,7 +149,7 @@ export class NotificationAndLinkRouter {
 
   /** Resolves to false if the user stays on a web page that asked before being left. */
   private async _showDestination(
-    destination: Exclude<destinations.TapDestination, { fallback: unknown }> | null,
+    destination: Exclude<TapDestination, { fallback: unknown }> | null,
     tap: BrowserTapType,
   ): Promise<boolean> {
     if (!destination) this._shell.bringAppInFrontOfBrowser();
@@ -164,7 +165,7 @@ export class NotificationAndLinkRouter {
    * Closes menus and dialogs, so that they don't cover what opens next. If text that the user has typed would be lost,
    * asks first. Returns false, with everything as it was, if the user wants to stay.
    */
-  private async _closeDialogsOrStay(destination: destinations.TapDestination | null, origin: DestinationOrigin) {
+  private async _closeDialogsOrStay(destination: TapDestination | null, origin: DestinationOrigin) {
     const isInApp = !destination || "page" in destination || "section" in destination;
     if (!isInApp && (await prefs.getDefaultBrowser()) !== "app") return true;
     const closesPages =
@@ -193,7 +194,7 @@ export class NotificationAndLinkRouter {
    * Opens the list of players who can be hit back. If it can't be fetched within five seconds, opens `fallback`, the
    * attack page of one of them, because the time for hitting back is short.
    */
-  private _openRetalsListOrFallback(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private _openRetalsListOrFallback(fallback: TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     const retalsTab = { section: "chaining", props: { requestedTab: { analyticsName: "retals" } } } as const;
@@ -201,7 +202,7 @@ export class NotificationAndLinkRouter {
   }
 
   /** Opens the items sold in the country where the user is or is flying to, or `fallback` at home and on the way home. */
-  private _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private _openForeignStocksIfAway(fallback: TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     return this._openOnceFetchedIfUserIdle(ownStatus.fetchStatus(), tap, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
@@ -218,7 +219,7 @@ export class NotificationAndLinkRouter {
   private async _openOnceFetchedIfUserIdle<T>(
     loading: Promise<T>,
     tap: BrowserTapType,
-    getDestination: (response: T | null) => destinations.TapDestination,
+    getDestination: (response: T | null) => TapDestination,
   ) {
     const isUserIdle = createIdleSinceNowCheck();
     let closeToast: (() => void) | undefined;

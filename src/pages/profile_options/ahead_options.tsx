@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import {
   type EventWithNumericAheadTime,
   getNameOfAheadSetting,
-} from "../../providers/own_status/profile_notification.ts";
+} from "../../providers/own_status/profile_notifications.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";

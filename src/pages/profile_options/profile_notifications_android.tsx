@@ -5,9 +5,11 @@ import { Fragment, useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import {
-  getNameOfNotificationTypeSetting,
+  allProfileNotifications,
+  type EventWithAheadTime,
   type ProfileNotification,
-} from "../../providers/own_status/profile_notification.ts";
+  profileNotifications,
+} from "../../providers/own_status/profile_notifications.ts";
 import { analytics } from "../../services/analytics.ts";
 import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -21,32 +23,21 @@ const notificationTypeOptions = [
   ["timer", "Timer"],
 ] as const;
 
-/** Labels of the events, in the order of the page. */
-const eventLabels: Record<ProfileNotification, string> = {
-  travel: "Travel",
-  energy: "Energy",
-  nerve: "Nerve",
-  life: "Life",
-  hospital: "Hospital",
-  jail: "Jail",
-  drugs: "Drugs",
-  medical: "Medical",
-  education: "Education",
-  virus: "Virus",
-  booster: "Booster",
-  rankedWar: "Ranked War",
-  raceStart: "Race Start",
-};
-const notificationEvents = Object.keys(eventLabels) as ProfileNotification[];
+/** Returns the event's name with capital letters, e.g. "Ranked War". */
+const getEventLabel = (event: ProfileNotification) =>
+  profileNotifications[event].eventName.replace(/\b[a-z]/g, (letter) => letter.toUpperCase());
+
+type PageLink = readonly [label: string, page: keyof Pages];
 
 /** Link below an event to the page with its notification times. */
-const notificationTimePageLinks: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
-  travel: ["Travel timings & text", "TravelOptionsAndroid"],
-  hospital: ["Hospital notification timings", "HospitalAheadOptions"],
-  jail: ["Jail notification timings", "JailAheadOptions"],
-  rankedWar: ["Ranked War notification timings", "WarAheadOptions"],
-  raceStart: ["Race start notification timings", "RaceStartAheadOptions"],
-};
+const notificationTimePageLinks: Partial<Record<ProfileNotification, PageLink>> & Record<EventWithAheadTime, PageLink> =
+  {
+    travel: ["Travel timings & text", "TravelOptionsAndroid"],
+    hospital: ["Hospital notification timings", "HospitalAheadOptions"],
+    jail: ["Jail notification timings", "JailAheadOptions"],
+    rankedWar: ["Ranked War notification timings", "WarAheadOptions"],
+    raceStart: ["Race start notification timings", "RaceStartAheadOptions"],
+  };
 
 const travelNotificationHelp =
   "This option does not apply if you are using the dedicated card for Travel in the Profile section (in that case you'll have direct access to all types of notification methods)";
@@ -60,7 +51,7 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
         <p style={{ padding: "4px 0 12px" }}>
           Here you can specify your preferred alerting method for each type of event.
         </p>
-        {notificationEvents.map((event) => (
+        {allProfileNotifications.map((event) => (
           <Fragment key={event}>
             <NotificationTypeRow event={event} />
             {event === "energy" && <TriggerLevelRow bar={event} max={energyMax} />}
@@ -75,10 +66,10 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
 
 const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const settingKey = getNameOfNotificationTypeSetting(event);
+  const settingKey = profileNotifications[event].notificationTypeSetting;
   return (
     <SelectRow
-      label={eventLabels[event]}
+      label={getEventLabel(event)}
       value={settings[settingKey]}
       options={notificationTypeOptions}
       onChange={(type) => {
@@ -121,7 +112,7 @@ const TriggerLevelRow = observer(({ bar, max }: { bar: BarWithTriggerLevel; max:
         {displayedLevel}
       </b>
       <Slider
-        aria-label={`${eventLabels[bar]} trigger`}
+        aria-label={`${getEventLabel(bar)} trigger`}
         style={{ width: "45%" }}
         value={displayedLevel}
         min={minLevel}

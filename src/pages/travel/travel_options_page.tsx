@@ -2,7 +2,7 @@ import { mdiFormatText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { getNameOfAheadSetting } from "../../providers/own_status/profile_notification.ts";
+import { getNameOfAheadSetting } from "../../providers/own_status/profile_notifications.ts";
 import { analytics } from "../../services/analytics.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";

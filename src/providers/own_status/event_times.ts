@@ -5,10 +5,10 @@ import type { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import type { PersonalBars } from "../../models/profile/shared_blocks.ts";
 import type { ZendraIcons } from "../../models/profile/zendra_icons.ts";
 import { parseRelativeSeconds } from "../../services/racing_texts.ts";
-import type { ProfileNotification } from "./profile_notification.ts";
+import { clock } from "../../utils/clock.ts";
 
 /** The parts of the game's API responses that contain the times of the user's events. */
-type ProfileWithEventTimes = Pick<
+export type ProfileWithEventTimes = Pick<
   OwnProfileExtended,
   "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
 > & { icons: Pick<ZendraIcons, "icon17"> | null };
@@ -39,9 +39,9 @@ export function getNextBarLevelForReminder(bar: PersonalBars, chosenLevel: numbe
  * Seconds from the game's API: 0 if no such event is coming, null or undefined if the response doesn't contain the
  * time.
  */
-type SecondsOrUnknown = number | null | undefined;
+export type SecondsOrUnknown = number | null | undefined;
 
-function getSecondsToBarLevelForReminder(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
+export function getSecondsToBarLevelForReminder(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
   const level = getNextBarLevelForReminder(bar, chosenLevel);
@@ -50,47 +50,15 @@ function getSecondsToBarLevelForReminder(bar: PersonalBars | null, chosenLevel: 
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
 }
 
-function getSecondsToRaceStart({ icons }: ProfileWithEventTimes): SecondsOrUnknown {
+export function getSecondsToRaceStart({ icons }: ProfileWithEventTimes): SecondsOrUnknown {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
 
-/**
- * Returns when an event happens, in epoch milliseconds: null if no such event is coming, undefined if that isn't known.
- * Durations are counted from the game's time in the response.
- */
-export function getEventTime(
-  event: ProfileNotification,
-  eventData: DataForEventTimes,
-  now: number,
-): number | null | undefined {
-  const { profile, miscProfile: misc, virus, rankedWar, chosenReminderLevels } = eventData;
-  if (!profile) return undefined;
-  const { travel, status, states, cooldowns } = profile;
-  const responseTime = profile.serverTime ?? now / 1000;
-  const getTimeAfter = (start: number, seconds: SecondsOrUnknown) => {
-    if (seconds === null || seconds === undefined) return undefined;
-    return seconds > 0 ? (start + seconds) * 1000 : null;
-  };
-  const fromTimestamp = (seconds: SecondsOrUnknown) => getTimeAfter(0, seconds);
-  const fromDuration = (seconds: SecondsOrUnknown) => getTimeAfter(responseTime, seconds);
-  const fromReleaseTime = (state: string, until: SecondsOrUnknown) =>
-    fromTimestamp(status?.state && status.state !== state ? 0 : until);
-  const times: Record<ProfileNotification, () => number | null | undefined> = {
-    travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToBarLevelForReminder(profile.energy, chosenReminderLevels.energy)),
-    nerve: () => fromDuration(getSecondsToBarLevelForReminder(profile.nerve, chosenReminderLevels.nerve)),
-    life: () => fromDuration(getSecondsToBarLevelForReminder(profile.life, 0)),
-    hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
-    jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
-    drugs: () => fromDuration(cooldowns?.drug),
-    medical: () => fromDuration(cooldowns?.medical),
-    booster: () => fromDuration(cooldowns?.booster),
-    education: () => fromTimestamp(misc && (misc.education.current?.until ?? 0)),
-    virus: () => (virus === undefined ? undefined : fromTimestamp(virus?.until ?? 0)),
-    rankedWar: () => (rankedWar === undefined ? undefined : fromTimestamp(rankedWar?.war?.start ?? 0)),
-    raceStart: () => fromDuration(getSecondsToRaceStart(profile)),
-  };
-  const eventTime = times[event]();
-  return eventTime && eventTime <= now ? null : eventTime;
-}
+/** Returns when a duration in the game's response ends, in epoch seconds. 0, null and undefined stay as they are. */
+export const addToResponseTime = ({ serverTime }: ProfileWithEventTimes, seconds: SecondsOrUnknown): SecondsOrUnknown =>
+  seconds && (serverTime ?? clock.now() / 1000) + seconds;
+
+/** Returns when the user leaves hospital or jail, in epoch seconds. `state` is their state until then. */
+export const getReleaseTime = ({ status }: ProfileWithEventTimes, state: string, until: SecondsOrUnknown) =>
+  status?.state && status.state !== state ? 0 : until;

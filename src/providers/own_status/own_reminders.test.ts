@@ -6,7 +6,7 @@ import { clock } from "../../utils/clock.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import type { DataForEventTimes } from "./event_times.ts";
 import { OwnReminders } from "./own_reminders.ts";
-import { type ProfileNotification, profileNotificationIds } from "./profile_notification.ts";
+import { allProfileNotifications } from "./profile_notifications.ts";
 
 test("never names the event in a discreet reminder", async () => {
   const platform = await createTestPlatform();
@@ -30,9 +30,8 @@ test("never names the event in a discreet reminder", async () => {
     chosenReminderLevels: { energy: 0, nerve: 0 },
   } as DataForEventTimes;
   const ownReminders = new OwnReminders(() => eventData);
-  const events = Object.keys(profileNotificationIds) as ProfileNotification[];
-  for (const event of events) await ownReminders.toggleReminder(event);
+  for (const event of allProfileNotifications) await ownReminders.toggleReminder(event);
   const notifications = await platform.notifications.getScheduledNotifications();
-  expect(notifications).toHaveLength(events.length);
+  expect(notifications).toHaveLength(allProfileNotifications.length);
   expect(notifications.filter(({ title, body }) => title.length > 3 || body.length > 5)).toEqual([]);
 });

@@ -24,8 +24,9 @@ import {
   mdiSwapHorizontal,
   mdiSwordCross,
 } from "@mdi/js";
+import type { ProfileNotificationIcon } from "../../providers/own_status/profile_notifications.ts";
 
-const svgPathDataByIconName: Record<string, string> = {
+const svgPathDataByIconName: Record<string, string> & Record<ProfileNotificationIcon, string> = {
   notification_assists: mdiAccountGroupOutline,
   notification_booster: mdiBottleTonicPlus,
   notification_chain: mdiLinkVariant,

@@ -1,9 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import {
-  type ProfileNotification,
-  profileNotificationIds,
-} from "../../../providers/own_status/profile_notification.ts";
+import { type ProfileNotification, profileNotifications } from "../../../providers/own_status/profile_notifications.ts";
 import type { NotificationType } from "../../../services/exact_alarms.ts";
 import { ReminderButton } from "../../../widgets/notifications/reminder_button.tsx";
 
@@ -14,16 +11,12 @@ interface Props {
   notificationTypeOverride?: NotificationType;
 }
 
-/** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
-const getAccessibleEventName = (event: ProfileNotification) =>
-  event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
-
 /** Sets or cancels the reminder for one of the dashboard's events. */
 export const DashboardReminderButton = observer(({ event, notificationTypeOverride }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").ownReminders.reminders}
-    eventId={profileNotificationIds[event]}
-    eventName={getAccessibleEventName(event)}
+    eventId={profileNotifications[event].id}
+    eventName={profileNotifications[event].eventName.toLowerCase()}
     notificationTypeOverride={notificationTypeOverride}
     hasCaption={notificationTypeOverride !== undefined}
   />

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { type DataForEventTimes, getEventTime } from "./event_times.ts";
-import type { ProfileNotification } from "./profile_notification.ts";
+import type { DataForEventTimes } from "./event_times.ts";
+import { getEventTime, type ProfileNotification } from "./profile_notifications.ts";
 
 const now = 1_700_000_000;
 
