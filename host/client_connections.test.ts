@@ -352,7 +352,7 @@ test.each([
   ["phone", "hidden, with nothing to watch", hidden, hidden],
   ["phone", "hidden, with its own chain watcher", hidden, { ...hidden, ...watching }],
   ["phone", "disconnected, with nothing to watch", hidden, "disconnected"],
-  ["desk", "hidden, while the desk is visible", visible, hidden],
+  ["phone", "hidden, while a forgotten page at the desk is visible", visible, hidden],
   ["desk", "hidden, with the desk's chain watcher", { ...hidden, ...watching }, { ...hidden, ...watching }],
   [
     "desk",

@@ -99,11 +99,8 @@ const identificationTimeoutMs = 5000;
  * close.
  */
 const maxPreReloadMessagesWaitMs = 2000;
-/**
- * Number of heartbeats after which a hidden client is replaced if it is neither closed nor needed for sound. It has to
- * reload when the user returns, which shouldn't happen after a short look at another app.
- */
-const unattendedHeartbeatsUntilReplaced = 6;
+/** Number of heartbeats for which nobody has looked at the active client before another one may replace it. */
+const unattendedHeartbeatsUntilReplaced = 2;
 /** WebSocket close code that browsers send when a page is closed. */
 const pageClosedSocketCode = 1001;
 
@@ -111,11 +108,12 @@ const pageClosedSocketCode = 1001;
  * The host's side of the connections to clients. Only the active client can call services, and all others wait. A client
  * becomes active when the user opens it, clicks in it or returns to it.
  *
- * When the user has looked away from the active client for a minute, a waiting client that is visible replaces it. In two
- * cases this takes only 10 to 20 seconds, and hidden clients can replace it, too:
+ * When nobody has looked at the active client for 10 to 20 seconds, a waiting one replaces it in two cases:
  * - The active client was closed.
- * - The chain watcher or an alarm needs sound. While the active client is connected, only a more reliable one replaces
- *   it, so that hidden clients never take turns.
+ * - The chain watcher or an alarm needs sound. While the active client is connected, only a visible or more reliable one
+ *   replaces it, so that hidden clients never take turns.
+ *
+ * In all other cases the active client keeps the app, as a phone would otherwise have to reload at each look.
  *
  * Each call runs once and each message arrives once, even if they are sent again after a reconnect.
  */
@@ -244,13 +242,12 @@ export class ClientConnections {
     return [...(this._activeSession ? [this._activeSession] : []), ...this._waitingSessions];
   }
 
-  /** Sends heartbeats, and activates a waiting client if nobody has looked at the active one for some time. */
+  /** Sends heartbeats, and activates a waiting client if the active one is closed or can't be relied on for sound. */
   private _checkClients() {
     for (const session of this._getSessions()) this._sendHeartbeatOrDisconnect(session);
     if (this._isAttended(this._activeSession)) this._unattendedHeartbeatCount = 0;
     else this._unattendedHeartbeatCount++;
-    const isUrgent = this._isSoundNeeded || !this._activeSession || this._activeSession.hasBrowserClosedClient;
-    if (this._unattendedHeartbeatCount < (isUrgent ? 2 : unattendedHeartbeatsUntilReplaced)) return;
+    if (this._unattendedHeartbeatCount < unattendedHeartbeatsUntilReplaced) return;
     const nextSession = this._findSessionToActivate();
     if (nextSession) this._activate(nextSession);
   }
@@ -274,14 +271,14 @@ export class ClientConnections {
   /** Returns the waiting client that replaces an active one at which nobody looks, or undefined if none may. */
   private _findSessionToActivate(): ClientSession | undefined {
     const activeSession = this._activeSession;
+    const isClosed = !activeSession || activeSession.hasBrowserClosedClient;
+    if (!isClosed && !this._isSoundNeeded) return undefined;
     // Prefers the client that was active last if several are equally reliable.
     const sessions = [...this._waitingSessions]
       .reverse()
       .sort((one, other) => getReliability(other) - getReliability(one));
     const canContinueHidden = (session: ClientSession) => {
-      if (!activeSession || activeSession.hasBrowserClosedClient) return true;
-      if (!this._isSoundNeeded) return false;
-      if (!activeSession.socket) return true;
+      if (isClosed || !activeSession.socket) return true;
       // A chain watcher that the user has started on the active client stays there, unless that client is silent.
       const canTakeOverWatcher = activeSession.status.isSilent || session.status.isWatching;
       return canTakeOverWatcher && getReliability(session) > getReliability(activeSession);
