@@ -180,8 +180,8 @@ export class BrowserForwardedPushReceiver implements CloudPush {
       removeListener();
       backgroundWork.browserThatReceivedPush = undefined;
     }
-    // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.
-    // Browsers require a visible notification for each push.
+    // Shows the last notification again without a sound if the push was a duplicate. Browsers require a visible
+    // notification for each push.
     const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
     const defaultNotification = { title, body, tag: "push", actions: [], timestamp: Date.now() };
     return { ...(lastNotification ?? { ...defaultNotification, data: { purpose: "push", id: 0 } }), ...silentOptions };

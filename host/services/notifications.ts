@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import {
   displayModeTimeoutMs,
   findReplyAction,
@@ -242,6 +243,8 @@ export class NotificationService implements Notifications {
     const isOnClientDevice = createCheckIfBrowsersShareDevice(clientBrowser);
     const isShowingPush = createCheckIfBrowsersShareDevice(browserThatReceivedPush);
     this._showOnMatchingDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    // Asks the client only when it shows the notification, as the user may close it before.
+    if (one.delayInVisibleAppMs) await pause(one.delayInVisibleAppMs, undefined, { ref: false });
     if (
       !clientBrowser ||
       (await this._hostContext.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null))

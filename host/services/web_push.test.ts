@@ -117,6 +117,15 @@ test.each([
   expect(getReachedDevices("Energy")).toEqual([...expected].sort());
 });
 
+test("sends an alert that the visible app shows later to other devices at once, or to all if the app closes", async () => {
+  await subscribe("computer", "phone");
+  const closeApp = openApp("computer");
+  await showAlert("Assist", { delayInVisibleAppMs: 300 });
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Assist"]));
+  closeApp();
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["computer: Assist", "phone: Assist"]));
+});
+
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
   const getWaysToNotifyWhileClosed = (id: string) => {
     openApp(id);

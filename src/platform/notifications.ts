@@ -70,6 +70,8 @@ export interface Notification {
   pushId?: string;
   /** The due alarm that this notification shows. An open client rings until the notification is removed. */
   rings?: Alarm;
+  /** Delay in ms with which the device with the visible app shows the notification. All others show it at once. */
+  delayInVisibleAppMs?: number;
   /** Countdown of a live update. The user can dismiss such a notification although it is `ongoing`. */
   live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }

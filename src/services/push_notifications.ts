@@ -1,5 +1,5 @@
 import type { PushMessage } from "../platform/background.ts";
-import type { Notification, NotificationChannel } from "../platform/notifications.ts";
+import type { NotificationChannel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { getNotificationChannelForChats } from "./chat_notifications.ts";
 import {
@@ -97,21 +97,18 @@ export function getPushNotificationOptions(data: PushData, vibration: VibrationM
   return { channel, icon: "notification_icon", color: greyColor, payload: "" };
 }
 
-/** Shows the notification for a push that arrived while the app was open. */
-export async function showNotificationBoth(data: PushData, id: number, pushId?: string) {
-  await platform().notifications.show(await createPushNotification(data, id, pushId));
-}
-
 export const alertNotificationPurpose = "alert";
 
-export async function createPushNotification(data: PushData, id: number, pushId?: string): Promise<Notification> {
-  return {
+/** Shows the notification for a push that arrived while the app was open. */
+export async function showNotificationBoth(data: PushData, id: number, pushId?: string, delayInVisibleAppMs = 0) {
+  await platform().notifications.show({
     purpose: alertNotificationPurpose,
     id,
     pushId,
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",
+    delayInVisibleAppMs,
     ...getPushNotificationOptions(data, await getNotificationChannelsModifiers()),
-  };
+  });
 }

@@ -68,11 +68,21 @@ export const shouldLeaveSoundToDevice = (
 const getSoundFile = ({ channel: { sound = true } }: ShownNotification): string | false =>
   sound === true ? defaultAlertSound : sound;
 
+/** Shows a new notification on this device. Delays it as it demands, unless it is removed or replaced meanwhile. */
+export function showNewNotification(notification: ShownNotification) {
+  const { delayInVisibleAppMs = 0 } = notification;
+  if (delayInVisibleAppMs === 0) return showNotificationWithToastFallback(notification);
+  setTimeout(() => {
+    if (the("NotificationTray").notifications.includes(notification))
+      showNotificationWithToastFallback({ ...notification, shownAt: clock.now() });
+  }, delayInVisibleAppMs);
+}
+
 /**
- * Shows a new notification on this device, or as a toast if the device can't show it, with sound and vibration as its
+ * Shows a notification on this device, or as a toast if the device can't show it, with sound and vibration as its
  * channel demands.
  */
-export function showNotificationWithToastFallback(notification: ShownNotification) {
+function showNotificationWithToastFallback(notification: ShownNotification) {
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.

@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { Navigation } from "../navigation.ts";
-import { showNotificationWithToastFallback } from "./alert_signals.ts";
+import { showNewNotification } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
@@ -52,28 +52,34 @@ const createAlertPush = (body: string, title = "Energy") => ({
 const getShownBodies = async () =>
   (await platform.notifications.getShownNotifications()).map(({ id, body }) => `${id} ${body}`);
 
-test("spreads out pushes that arrive together, drops repeats, and lets the host do the waiting", async () => {
+test("spreads out alerts that arrive together in the visible app only, and drops repeats", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const toasts = recordToasts(({ title, text }) => `${title?.trim()}: ${text}`);
+  startNotificationsAndAlarms(device as unknown as DeviceNotifications);
   const pushReceiver = new PushReceiver();
   await pushReceiver.handlePush(createAlertPush("one"));
-  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
   clock.step(1500);
   await pushReceiver.handlePush(createAlertPush("one"));
   await pushReceiver.handlePush(createAlertPush("two"));
   await pushReceiver.handlePush(createAlertPush("two", "Nerve"));
   await pushReceiver.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
-  const pendingNotifications = (await platform.notifications.getScheduledNotifications()).map(({ id, body, at }) => [
-    id,
-    body,
-    at - clock.now(),
+  expect(await getShownBodies()).toEqual(["901 one", "902 two", "903 two", "904 three"]);
+  // The user has opened this alert on another device.
+  await platform.notifications.removeOpened("alert", 903);
+  const takeNextToasts = async () => {
+    clock.step(8000);
+    await vi.advanceTimersByTimeAsync(8000);
+    return toasts.splice(0);
+  };
+  expect(toasts.splice(0)).toEqual(["Energy: one"]);
+  expect([await takeNextToasts(), await takeNextToasts(), await takeNextToasts()]).toEqual([
+    ["Energy: two"],
+    [],
+    ["T: three"],
   ]);
-  expect(pendingNotifications).toEqual([
-    [902, "two", 8000],
-    [903, "two", 16_000],
-    [904, "three", 24_000],
-  ]);
-  clock.step(2000);
   await pushReceiver.handlePush(createAlertPush("one"));
-  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "905 one"]));
+  expect(toasts).toEqual(["Energy: one"]);
 });
 
 test("shows pushes that arrive together at once while the app is hidden", async () => {
@@ -105,10 +111,7 @@ test("keeps stock alerts for the user's return if they arrive while the app is h
 test("gives two alerts that arrive right after loading different ids", async () => {
   const pushReceiver = new PushReceiver();
   await Promise.all([pushReceiver.handlePush(createAlertPush("one")), pushReceiver.handlePush(createAlertPush("two"))]);
-  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
-  expect((await platform.notifications.getScheduledNotifications()).map(({ id, body }) => [id, body])).toEqual([
-    [902, "two"],
-  ]);
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "902 two"]));
 });
 
 test("ignores a push that the host has already shown while the client slept", async () => {
@@ -185,7 +188,7 @@ test.each([
   (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
     Object.assign(device, deviceState);
     platform.clientDevice.canPlaySound = () => canPlaySound;
-    showNotificationWithToastFallback(createNotification(channelOptions as Partial<NotificationChannel>));
+    showNewNotification(createNotification(channelOptions as Partial<NotificationChannel>));
     expect(platform.deviceCalls).toMatchObject({ playedSounds, vibrationPatterns: vibrations });
     expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
       isDeviceSilent === undefined ? [] : [isDeviceSilent],
@@ -203,8 +206,8 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     (text) => closedToasts.push(text),
   );
   platform.clientDevice.canPlaySound = () => false;
-  showNotificationWithToastFallback(createNotification());
-  showNotificationWithToastFallback(createNotification());
+  showNewNotification(createNotification());
+  showNewNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.deviceCalls.playedSounds).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;
@@ -240,7 +243,7 @@ test("signals all notifications that arrived during a sleep by one toast and one
   const wakeUpWith = async (...notifications: ShownNotification[]) => {
     const { playedSounds } = platform.deviceCalls;
     playedSounds.length = 0;
-    for (const notification of notifications) showNotificationWithToastFallback(notification);
+    for (const notification of notifications) showNewNotification(notification);
     await vi.advanceTimersByTimeAsync(1000);
     return [toasts.splice(0), playedSounds.length];
   };

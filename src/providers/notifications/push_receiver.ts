@@ -3,11 +3,7 @@ import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
 import { keepStockAlertUntilReturn } from "../../services/background_push.ts";
 import { parseChatMessage } from "../../services/chat_notifications.ts";
-import {
-  alertNotificationPurpose,
-  createPushNotification,
-  showNotificationBoth,
-} from "../../services/push_notifications.ts";
+import { alertNotificationPurpose, showNotificationBoth } from "../../services/push_notifications.ts";
 import { clock } from "../../utils/clock.ts";
 
 /** A message belongs to a burst if it arrives within this time after the previous one. */
@@ -19,7 +15,8 @@ const maxNotificationId = 990;
 
 /**
  * Shows push messages that arrive while a client is open as notifications, and passes chat messages to the chat. Drops
- * repeated messages. While the app is visible, spreads out bursts, as each notification covers the previous one.
+ * repeated messages. While the app is visible, spreads out bursts on its device, as each notification covers the
+ * previous one.
  */
 export class PushReceiver {
   private _lastPushTextAndTime: { text: string; receivedAt: number } | undefined;
@@ -69,14 +66,7 @@ export class PushReceiver {
     const burstIndex = isPartOfBurst && !isClientHidden ? this._messageIndexInBurst + 1 : 0;
     this._messageIndexInBurst = burstIndex;
     if (isClientHidden) await keepStockAlertUntilReturn(push);
-    const id = await this._getNextNotificationId();
-    if (burstIndex === 0) {
-      await showNotificationBoth(content, id, push.id);
-      return;
-    }
-    // Lets the host delay the notification, because the user may close the client before its time.
-    const delayedNotification = await createPushNotification(content, id, push.id);
-    await platform().notifications.schedule({ ...delayedNotification, at: now + burstIndex * burstSpacingMs });
+    await showNotificationBoth(content, await this._getNextNotificationId(), push.id, burstIndex * burstSpacingMs);
   }
 
   /**
@@ -95,11 +85,7 @@ export class PushReceiver {
   }
 
   private async _fetchLastAlertNotificationId() {
-    const { notifications } = platform();
-    const knownNotifications = [
-      ...(await notifications.getShownNotifications()),
-      ...(await notifications.getScheduledNotifications()),
-    ];
-    return knownNotifications.findLast(({ purpose }) => purpose === alertNotificationPurpose)?.id ?? minNotificationId;
+    const shownNotifications = await platform().notifications.getShownNotifications();
+    return shownNotifications.findLast(({ purpose }) => purpose === alertNotificationPurpose)?.id ?? minNotificationId;
   }
 }

@@ -6,7 +6,7 @@ import { configureNotificationChannels, rebuildNotificationChannels } from "../.
 import { prefs } from "../../services/prefs.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { showNotificationWithToastFallback } from "./alert_signals.ts";
+import { showNewNotification } from "./alert_signals.ts";
 import { PushReceiver } from "./push_receiver.ts";
 
 /**
@@ -16,7 +16,7 @@ import { PushReceiver } from "./push_receiver.ts";
 export function startNotificationsAndAlarms(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
   device.setHostPushService(platform().webPush);
-  platform().on("notification.shown", showNotificationWithToastFallback);
+  platform().on("notification.shown", showNewNotification);
   platform().setRequestHandler("getNotificationDisplayMode", async () =>
     device.isClientHidden ? (device.canShow ? "notifications" : null) : "page",
   );
