@@ -439,6 +439,8 @@ test("takes the chain watcher back from another device, unless it was switched o
   chainController = createController();
   await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(true);
+  // Expects only the sound of the user's own tap, as a look at the phone changes the device twice.
+  expect(getPlayedSounds()).toEqual(["tick.wav"]);
 
   // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
   vi.setSystemTime(Date.now() + 3_600_000);

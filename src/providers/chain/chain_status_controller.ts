@@ -146,12 +146,15 @@ export class ChainStatusController {
    * Switches the chain watcher on. Resolves once the alarm sounds are stored in the browser, with whether the screen
    * will stay on.
    */
-  async activateWatcher(): Promise<boolean> {
-    const { clientDevice } = platform();
-    this.watcherActive = true;
+  activateWatcher(): Promise<boolean> {
     the("AudioController").play(watcherSwitchedOnSoundUrl);
+    return this._startWatching();
+  }
+
+  private async _startWatching(): Promise<boolean> {
+    this.watcherActive = true;
     this._startPolling();
-    const staysOn = clientDevice.keepScreenOn(true);
+    const staysOn = platform().clientDevice.keepScreenOn(true);
     await this._preloadAlarmSounds();
     return staysOn;
   }
@@ -172,11 +175,14 @@ export class ChainStatusController {
     }
   }
 
-  /** Switches the chain watcher on again after a reload. */
+  /**
+   * Switches the chain watcher on again after a reload. Makes no sound, as each change between the user's devices is a
+   * reload.
+   */
   async resumeWatcher(isPanicModeActive: boolean) {
     await this.watcherSettings.whenLoaded;
     if (isPanicModeActive) this.activatePanicMode();
-    unawaited(this.activateWatcher(), "chain watcher");
+    unawaited(this._startWatching(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(watcherSwitchedOnSoundUrl) };
     showToastWhileSoundBlocked({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
