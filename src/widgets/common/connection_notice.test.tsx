@@ -134,7 +134,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
   expect(reload).toHaveBeenCalledTimes(2);
 });
 
-test("reloads after another device has used the app, and then shows unsubmitted text to copy, but no key", () => {
+test("reloads after another device has used the app, and then shows unsubmitted text to copy, but no key", async () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
   onTestFinished(() => sessionStorage.clear());
@@ -160,6 +160,12 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   expect(cover.getAllByRole<HTMLTextAreaElement>("textbox").map(({ value }) => value)).toEqual([
     "Ask Marta before you hit",
   ]);
+  const writeText = vi.fn(async () => undefined);
+  vi.stubGlobal("navigator", { clipboard: { writeText } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  fireEvent.click(cover.getByRole("button", { name: "Copy" }));
+  await cover.findByRole("button", { name: "Copied" });
+  expect(writeText).toHaveBeenCalledWith("Ask Marta before you hit");
   fireEvent.click(cover.getByRole("button", { name: "Done" }));
   expect(screen.queryByRole("alertdialog")).toBeNull();
   noticeAfterReload.unmount();

@@ -286,6 +286,11 @@ interface TextsToCopyNoticeProps {
 }
 
 function TextsToCopyNotice({ title, texts, buttonText, onClose, children }: TextsToCopyNoticeProps) {
+  const [isCopied, setIsCopied] = useState(false);
+  const copyTexts = async () => {
+    await navigator.clipboard.writeText(texts.join("\n\n"));
+    setIsCopied(true);
+  };
   return (
     <FullScreenCover>
       <h1>{title}</h1>
@@ -293,6 +298,9 @@ function TextsToCopyNotice({ title, texts, buttonText, onClose, children }: Text
       {texts.map((text) => (
         <textarea key={text} readOnly rows={4} value={text} />
       ))}
+      <button type="button" style={{ marginRight: 8 }} onClick={() => unawaited(copyTexts(), "copy")}>
+        {isCopied ? "Copied" : "Copy"}
+      </button>
       <button type="button" onClick={onClose}>
         {buttonText}
       </button>
