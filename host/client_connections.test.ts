@@ -345,6 +345,7 @@ async function passHeartbeat() {
 const visible = { isVisible: true, isSilent: false, isWatching: false };
 const hidden = { ...visible, isVisible: false };
 const watching = { isWatching: true };
+const stakingOut = { hasStakeouts: true };
 
 test.each([
   // What the user did at the desk before they opened the phone, what became of the phone, and where the app is then.
@@ -363,6 +364,13 @@ test.each([
   ["desk", "disconnected, with the chain watcher on", { ...hidden, ...watching }, "disconnected"],
   ["desk", "disconnected when an alarm is due", hidden, "alarm"],
   ["desk", "closed", hidden, "closed"],
+  ["desk", "hidden, while stakeouts need a visible page", { ...visible, ...stakingOut }, { ...hidden, ...stakingOut }],
+  [
+    "phone",
+    "hidden, and no visible page is left for stakeouts",
+    { ...hidden, ...stakingOut },
+    { ...hidden, ...stakingOut },
+  ],
 ] as const)("leaves the app to the %s if the phone is %s", async (expectedDevice, _, deskStatus, phoneEnd) => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -388,6 +396,28 @@ test.each([
   for (let i = 0; i < 9; i++) await passHeartbeat();
   expect(desk.stateStream.value).toBe(expectedDevice === "desk" ? "outdated" : "elsewhere");
   expect(host.browserOfConnectedClient?.isOnHostComputer ?? false).toBe(expectedDevice === "desk");
+});
+
+test("reloads a client that returns after another one, also if the host's first response to it was lost", async () => {
+  startHost();
+  let isOnline = true;
+  const fetchAccessToken = () => (isOnline ? Promise.resolve("token") : Promise.reject(new Error("offline")));
+  const desk = createClient("desk", { fetchAccessToken });
+  await desk.connectAndGetPlatform();
+  isOnline = false;
+  hostSockets[0]!.terminate();
+  await waitForState(desk, "lost");
+  await createClient("phone").connectAndGetPlatform();
+  const lostResponse = new Promise<void>((resolve) =>
+    server.once("connection", (socket) => {
+      socket.send = () => resolve();
+    }),
+  );
+  isOnline = true;
+  desk.handleClientShown();
+  await lostResponse;
+  hostSockets[2]!.terminate();
+  await waitForState(desk, "outdated");
 });
 
 test("stores what the user changes on a phone without connection, although the desk continues by itself", async () => {

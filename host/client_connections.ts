@@ -70,6 +70,9 @@ interface ClientSession extends MessageState {
   connectionBusyUntil: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
   hasBrowserClosedClient: boolean;
+  /** See `WelcomeMessage`. */
+  activationNumber: number;
+  wasChosenLast: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
   whenStoredDataReady: Promise<unknown>;
 }
@@ -108,8 +111,9 @@ const pageClosedSocketCode = 1001;
  * The host's side of the connections to clients. Only the active client can call services, and all others wait. A client
  * becomes active when the user opens it, clicks in it or returns to it.
  *
- * When nobody has looked at the active client for 10 to 20 seconds, a waiting one replaces it in two cases:
+ * When nobody has looked at the active client for 10 to 20 seconds, a waiting one replaces it in three cases:
  * - The active client was closed.
+ * - Stakeouts are on, and the waiting client is visible.
  * - The chain watcher or an alarm needs sound. While the active client is connected, only a visible or more reliable one
  *   replaces it, so that hidden clients never take turns.
  *
@@ -122,6 +126,7 @@ export class ClientConnections {
   readonly runId = randomUUID();
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;
+  private _lastActivationNumber = 0;
   /** Connected clients that aren't active. */
   private readonly _waitingSessions = new Set<ClientSession>();
   /** Id of the browser tab in which the user last opened, touched or returned to a client. */
@@ -272,13 +277,15 @@ export class ClientConnections {
   private _findSessionToActivate(): ClientSession | undefined {
     const activeSession = this._activeSession;
     const isClosed = !activeSession || activeSession.hasBrowserClosedClient;
-    if (!isClosed && !this._isSoundNeeded) return undefined;
+    if (!isClosed && !this._isSoundNeeded && !activeSession.status.hasStakeouts) return undefined;
     // Prefers the client that was active last if several are equally reliable.
     const sessions = [...this._waitingSessions]
       .reverse()
       .sort((one, other) => getReliability(other) - getReliability(one));
     const canContinueHidden = (session: ClientSession) => {
-      if (isClosed || !activeSession.socket) return true;
+      if (isClosed) return true;
+      if (!this._isSoundNeeded) return false;
+      if (!activeSession.socket) return true;
       // A chain watcher that the user has started on the active client stays there, unless that client is silent.
       const canTakeOverWatcher = activeSession.status.isSilent || session.status.isWatching;
       return canTakeOverWatcher && getReliability(session) > getReliability(activeSession);
@@ -353,6 +360,8 @@ export class ClientConnections {
       lastMessageAt: Date.now(),
       connectionBusyUntil: 0,
       hasBrowserClosedClient: false,
+      activationNumber: 0,
+      wasChosenLast: false,
       whenStoredDataReady: Promise.resolve(),
       ...createMessageState(),
     };
@@ -382,7 +391,7 @@ export class ClientConnections {
     const neededResults = new Set(hello.waiting);
     for (const number of session.resultPromisesOfClientCalls.keys())
       if (!neededResults.has(number)) session.resultPromisesOfClientCalls.delete(number);
-    this._welcome(session, true, hello.seen);
+    this._welcome(session, hello.seen);
     this._forgetConfirmedMessages(session, hello.seen);
     for (const bytes of session.unconfirmedMessages.values()) this._sendMessage(session, bytes);
   }
@@ -397,7 +406,12 @@ export class ClientConnections {
     const isReload = session.isNewlyLoaded && previousSession?.tabId === session.tabId;
     this._sessionBeforeReload = isReload ? previousSession : undefined;
     // Counts the client as watching if the previous one did, until it has started and reports its own status.
-    if (previousSession) session.status.isWatching = previousSession.status.isWatching;
+    if (previousSession) {
+      const { isWatching, hasStakeouts } = previousSession.status;
+      Object.assign(session.status, { isWatching, hasStakeouts });
+    }
+    session.activationNumber = ++this._lastActivationNumber;
+    session.wasChosenLast = session.tabId === this._lastChosenTabId;
     this._waitingSessions.delete(session);
     this._activeSession = session;
     this._unattendedHeartbeatCount = 0;
@@ -411,17 +425,17 @@ export class ClientConnections {
       request.rejectOrUseFallback(new PlatformError("gone", "The client has closed before it answered"));
     }
     this._options.onClientActivated?.(session.clientId);
-    this._welcome(session, false);
+    this._welcome(session);
   }
 
-  private _welcome(session: ClientSession, isResumed: boolean, lastSeenNumber = 0) {
+  private _welcome(session: ClientSession, lastSeenNumber = 0) {
     if (typeof session.timeZone === "string") this._options.onClientTimeZone(session.timeZone);
     this._sendMessage(session, [
       "welcome",
       {
         run: this.runId,
-        resumed: isResumed,
-        wasChosenLast: isResumed || session.tabId === this._lastChosenTabId,
+        activationNumber: session.activationNumber,
+        wasChosenLast: session.wasChosenLast,
         hasMissedMessages: session.lastDroppedMessageNumber > lastSeenNumber,
         now: Date.now(),
         clockOffset: clock.offsetMs,
@@ -494,7 +508,12 @@ export class ClientConnections {
   }
 
   private _updateStatus(session: ClientSession, status: ClientStatus) {
-    session.status = { ...status, isWatching: status.isWatching ?? session.status.isWatching };
+    const { isWatching, hasStakeouts } = session.status;
+    session.status = {
+      ...status,
+      isWatching: status.isWatching ?? isWatching,
+      hasStakeouts: status.hasStakeouts ?? hasStakeouts,
+    };
     if (session === this._activeSession && this._isAttended(session)) this._unattendedHeartbeatCount = 0;
   }
 

@@ -60,6 +60,7 @@ async function startClient() {
       isVisible: !document.hidden,
       isSilent: !clientDevice.canPlaySound() && (document.hidden || performance.now() > firstTapTimeoutMs),
       isWatching: getIsWatching?.(),
+      hasStakeouts: getIsWatching && find("StakeoutsController")?.isWatchingAnyPlayer,
     }),
   });
   hostConnection.stateStream.listenWithCurrentValue((state) => setHostConnected(isConnectedState(state)));

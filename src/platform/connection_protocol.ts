@@ -13,6 +13,8 @@ export interface ClientStatus {
   isSilent: boolean;
   /** Whether the chain watcher is on or an alarm rings. Undefined: as before, while the client starts or waits. */
   isWatching?: boolean;
+  /** Whether stakeouts are on, which need a visible client. Undefined: as before, while the client starts or waits. */
+  hasStakeouts?: boolean;
 }
 
 /** The client's first message on a new socket. */
@@ -43,9 +45,12 @@ export interface HelloMessage {
 export interface WelcomeMessage {
   /** Id of this run of the host. */
   run: string;
-  /** Whether the host continues a known session. False: the host doesn't know this client's earlier calls. */
-  resumed: boolean;
-  /** Whether the user has chosen no other client since this one, so that its unsaved changes are the newest. */
+  /**
+   * Number of times that a client has become active in this run of the host. Has it changed, the host doesn't know this
+   * client's earlier calls, as another client was active meanwhile.
+   */
+  activationNumber: number;
+  /** Whether the user had chosen no other client before this one became active, so that its changes are the newest. */
   wasChosenLast: boolean;
   /** Whether some messages to the client are lost, as it was disconnected for too long. It then has to reload. */
   hasMissedMessages: boolean;

@@ -526,13 +526,14 @@ export class HostConnection {
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
     const hasHostRestarted = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
+    const isResumed = !hasHostRestarted && previousWelcome?.activationNumber === welcome.activationNumber;
     this._lastWelcome = welcome;
     // Restarts the numbering, as the host numbers the messages of a new session from 1.
-    if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
-    if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
+    if (!isResumed) this._lastReceivedMessageNumber = 0;
+    if (previousWelcome && (!isResumed || welcome.hasMissedMessages || this._mustReload)) {
       const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
       const hasNewestSettings =
-        this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || welcome.wasChosenLast);
+        this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || isResumed || welcome.wasChosenLast);
       unawaited(this._saveChangesBeforeReload(hasNewestSettings), "restart");
       return;
     }
