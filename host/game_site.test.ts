@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { clock } from "../src/utils/clock.ts";
 import { findUnreachableWebsites, followGameSiteRedirect } from "./game_site.ts";
 import { createTestPlatform, type TestPlatform } from "./testing.ts";
 
@@ -42,10 +43,14 @@ test("never takes another website for the game's", async () => {
   expect(await getSiteAfterStart()).toBe("http://zendra.test");
 });
 
-test("finds misspelt addresses of the game and the services", async () => {
-  const { config } = platform.context;
+test("finds misspelt addresses of the game and the services, also while this computer's clock is wrong", async () => {
+  const { context } = platform;
+  const { config } = context;
+  clock.setOffset(3_600_000);
   const serviceUrls = { ovik: "http://zendra.test", prometheus: "http://prometeus.invalid/api" };
   redirectTarget = "http://www.zendra.test/";
-  Object.assign(config.client, { serviceUrls, gameSite: "http://www.zendra.test", gameApi: "http://api.invalid" });
-  expect(await findUnreachableWebsites(config)).toEqual(["http://api.invalid", "http://prometeus.invalid"]);
+  config.game.api = "http://www.zendra.test";
+  const gameUrls = { gameSite: "http://site.invalid", gameApi: config.game.api, usesLocalGame: false };
+  Object.assign(config.client, { serviceUrls, ...gameUrls });
+  expect(await findUnreachableWebsites(context)).toEqual(["http://site.invalid", "http://prometeus.invalid"]);
 });

@@ -36,11 +36,11 @@ export async function followGameSiteRedirect({ config, sharedFolder }: Pick<Host
  * Returns the configured websites of the game and the services that can't be reached, for example because an address is
  * misspelt. Requests only their home pages, without any key.
  */
-export async function findUnreachableWebsites(config: HostContext["config"]): Promise<string[]> {
-  const { gameSite, gameApi, serviceUrls } = config.client;
+export async function findUnreachableWebsites(context: HostContext): Promise<string[]> {
+  const { gameSite, gameApi, serviceUrls } = context.config.client;
   const services = Object.entries(serviceUrls).filter(([name]) => servicesAtHostRoot.includes(name));
   const origins = new Set([gameSite, gameApi, ...services.map(([, url]) => url)].map((url) => new URL(url).origin));
-  const http = createHttpService({ config } as HostContext);
+  const http = createHttpService(context);
   const results = await Promise.all(
     [...origins].map((origin) =>
       http.request({ url: `${origin}/`, timeoutMs: maxAnswerMs }).then(

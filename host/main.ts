@@ -239,12 +239,12 @@ async function main() {
 
   printLinkAndMaybeOpen("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
   for (const sentence of describeMissingSettings(config)) printLine(`In ${configPath}: ${sentence}`);
-  if (configPath) void catchAndLogRejection("websites", printUnreachableWebsites(config, configPath));
+  if (configPath) void catchAndLogRejection("websites", printUnreachableWebsites(context, configPath));
   if (!config.chromiumExecutable && !findChromium("")) installChromium();
 }
 
-async function printUnreachableWebsites(config: HostContext["config"], configPath: string) {
-  const websites = await findUnreachableWebsites(config);
+async function printUnreachableWebsites(context: HostContext, configPath: string) {
+  const websites = await findUnreachableWebsites(context);
   if (websites.length > 0)
     printLine(
       `Can't reach ${websites.join(", ")}. If this computer is online, correct the spelling in ${configPath} ("www." may be missing), then start the app again.`,
