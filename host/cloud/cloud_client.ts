@@ -64,7 +64,10 @@ export class CloudHttpClient {
     this._http = createHttpService(context);
   }
 
-  /** Sends a request. Rejects with the server's message and status if the HTTP status is 400 or higher. */
+  /**
+   * Sends a request. Rejects with the server's message and status if the HTTP status is 400 or higher, and with a
+   * "network" error if something other than the cloud responds.
+   */
   async send({ method = "POST", url, headers, body, timeoutMs = 30_000 }: CloudRequest): Promise<CloudReply> {
     const reply = await this._http.request({
       method,
@@ -74,8 +77,11 @@ export class CloudHttpClient {
       body: body === undefined || typeof body === "string" ? body : writeJson(body),
     });
     const text = decodeReplyText(reply);
+    // The HTTP service doesn't follow a POST request's redirect to another website, such as a proxy's login page.
+    const isRedirect = [301, 302, 303, 307, 308].includes(reply.status);
     let parsedBody: JsonValue | undefined;
     try {
+      if (isRedirect) throw new Error("Redirected");
       parsedBody = text === "" ? null : readJson(text);
     } catch {
       // Treats an unreadable response, such as a proxy's error page, as a network error.

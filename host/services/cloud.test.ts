@@ -169,10 +169,13 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   const dropRequest: TestCloud["requestInterceptor"] = (request) => !!request.destroy();
   const createRefusal = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
     sendResponse(response, code, JSON.stringify({ error: { code, status } }));
+  const redirectToLoginPage: TestCloud["requestInterceptor"] = ({ url = "" }, response) =>
+    url.includes(":commit") && !!response.writeHead(302, { location: "https://proxy.invalid/login" }).end();
   for (const [retryDeletion, interceptRequest] of [
     [restartHost, dropRequest],
     [device.cloud.signInAnonymously, createRefusal(429, "RESOURCE_EXHAUSTED")],
     [letTimePass, createRefusal(500, "INTERNAL")],
+    [letTimePass, redirectToLoginPage],
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     // Uses a different API key in each round, because the cloud may still be deleting other documents of the last one.
