@@ -66,13 +66,13 @@ async function showCloudMessage(push) {
   const notification = await Promise.race([hostNotificationPromise, timeout]);
   if (notification) await show(notification);
   const hostNotification = await hostNotificationPromise;
-  if (!hostNotification || hostNotification === notification) return;
+  if (hostNotification === notification) return;
   // The host has responded late, for example because the phone's Wi-Fi was asleep. Replaces the notification without a
-  // second sound, unless the user has closed it.
+  // second sound, unless the user has closed it. Only removes the notification if the user has signed out here.
   const [shownNotification] = await registration.getNotifications({ tag: unprocessedNotification.tag });
   if (!shownNotification) return;
   shownNotification.close();
-  await show({ ...hostNotification, silent: true, renotify: false, vibrate: undefined });
+  if (hostNotification) await show({ ...hostNotification, silent: true, renotify: false, vibrate: undefined });
 }
 
 /** Passes a cloud message to the host and returns its notification. Undefined: the user has signed out here. */

@@ -113,6 +113,12 @@ test.each([
     expected: [cloudTextWithSound, "response"],
   },
   { host: "has signed this browser out", responseMs: 0, status: 401, expected: ["response"] },
+  {
+    host: "has signed this browser out, and responds late",
+    responseMs: 5000,
+    status: 401,
+    expected: [cloudTextWithSound, "response", "closed"],
+  },
 ])("shows a cloud message soon, and with one sound, if the host $host", async (example) => {
   const { responseMs, status = 200, isClosedByUser, expected } = example;
   const events: string[] = [];
