@@ -1663,7 +1663,7 @@ describe("live pictures and input", () => {
     typeText(screen, 1, "An");
     typeText(screen, 2, "na");
     typeText(screen, 3, "secret", 1);
-    await waitForLiveViewEvent(screen, "missed", ({ otherReason }) => otherReason === "disconnected");
+    await waitForLiveViewEvent(screen, "missed", ({ reason }) => reason === "disconnected");
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 80 }] });
     screen.send({ is: "touch", view: 1, type: "end", points: [], pressNumber: 2 });
     typeText(screen, 4, "geheim", 2);
@@ -2327,7 +2327,7 @@ describe("live pictures and input", () => {
       const { id, screen, tap } = await openWithButtons("/hangs", "<button>Buy</button>");
       await views.evaluate(id, "void setTimeout(() => { for (;;); })");
       tap(30);
-      await waitForLiveViewEvent(screen, "missed", ({ otherReason }) => otherReason === "busy");
+      await waitForLiveViewEvent(screen, "missed", ({ reason }) => reason === "busy");
       await views.reload(id);
       await waitForResult(id, "pressed", []);
       await waitUntilSettled();

@@ -153,7 +153,7 @@ class PictureConnection {
   }
 
   reportLostPress(view: number) {
-    this._sendEvent({ is: "missed", view, otherReason: "disconnected" });
+    this._sendEvent({ is: "missed", view, reason: "disconnected" });
   }
 
   private _handleInput(livePage: LivePage, request: InputRequest) {
@@ -289,8 +289,7 @@ class PictureConnection {
           this._sendEvent({
             is: "missed",
             view: this._livePage?.shownView.clientViewNumber ?? clientViewNumber,
-            isScrolling: reason === "scrolls",
-            otherReason: reason === "busy" ? reason : undefined,
+            reason: reason === "missed" ? undefined : reason,
           }),
       );
     const messages = new ShownPageMessages({

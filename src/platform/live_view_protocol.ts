@@ -233,11 +233,11 @@ export type LiveViewEvent =
    */
   | { is: "led"; view: number; yes: boolean }
   /**
-   * A press was ignored, because the element that the user saw is gone or because the press only stopped a scrolling
-   * page. `otherReason`: "busy" if the page didn't respond; "disconnected" if the press was lost with a former
-   * connection, so that text typed after it is ignored, too.
+   * A press had no effect. `reason`: "scrolls" if it only stopped a scrolling page; "busy" if the page didn't respond;
+   * "disconnected" if it was lost with a former connection, so that text typed after it is ignored, too. Without a reason,
+   * the element that the user saw is gone.
    */
-  | { is: "missed"; view: number; isScrolling?: boolean; otherReason?: "busy" | "disconnected" }
+  | { is: "missed"; view: number; reason?: "scrolls" | "busy" | "disconnected" }
   /** The user has opened a select list, or the suggestions of a text field. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** The user has opened a date, time or colour field. Values have the format of HTML inputs. */

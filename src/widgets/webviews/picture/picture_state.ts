@@ -330,11 +330,11 @@ export class PictureState {
    * Reports a press that had no effect. Stays silent if the press stopped a scrolling page, or if another page is
    * already loading.
    */
-  private _onPressMissed({ isScrolling, otherReason }: LiveViewEventOf<"missed">) {
+  private _onPressMissed({ reason }: LiveViewEventOf<"missed">) {
     this.#textInputForwarder?.discardWaitingTextAndKeys();
     const now = performance.now();
     if (
-      isScrolling ||
+      reason === "scrolls" ||
       this.isPageBeingReplaced ||
       !this.hasPicture ||
       now - this.#missedPressToastAt < missedPressToastMs
@@ -342,9 +342,9 @@ export class PictureState {
       return;
     this.#missedPressToastAt = now;
     const text =
-      otherReason === "busy"
+      reason === "busy"
         ? 'The page is busy. If it stays so, "Reload" helps'
-        : otherReason === "disconnected"
+        : reason === "disconnected"
           ? "Your last tap got lost. Tap the field again"
           : "The page has just changed there. Try again";
     showBrowserToast({ text, seconds: missedPressToastMs / 1000 });
