@@ -73,8 +73,8 @@ export class HomeWidgetStore implements HomeWidgets {
     const lastOpenTimes = await this._placedWidgetLastSeenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
-      const lastOpenAt = lastOpenTimes.get(name);
-      return Boolean(lastOpenAt) && (openWidgetNames.includes(name) || clock.now() - lastOpenAt! < dayMs);
+      const lastOpenAt = lastOpenTimes.get(name) ?? 0;
+      return lastOpenAt > 0 && (openWidgetNames.includes(name) || clock.now() - lastOpenAt < dayMs);
     });
   }
 
