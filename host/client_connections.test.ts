@@ -320,6 +320,35 @@ test("moves the app to the client that the user opens or returns to, and reloads
   expect(await platform.settings.get("theme")).toBe(undefined);
 });
 
+test("moves the app to a duplicated tab, which has the same tab id", async () => {
+  startHost();
+  const original = createClient("tab");
+  await original.connectAndGetPlatform();
+  original.handleClientHidden();
+  const duplicate = createClient("tab");
+  await duplicate.connectAndGetPlatform();
+  await waitForState(original, "elsewhere");
+  expect(duplicate.stateStream.value).toBe("open");
+});
+
+test("keeps the connection to a client of an older build, which reports no status", async () => {
+  startHost();
+  const replies: unknown[] = [];
+  const connectOldClient = async () => {
+    const socket = new WebSocket(url);
+    socket.binaryType = "arraybuffer";
+    socket.onmessage = ({ data }) => replies.push(decodeMessage(new Uint8Array(data as ArrayBuffer)));
+    await new Promise((done) => socket.addEventListener("open", done));
+    const hello = { page: "old", tab: "tab", takeOver: true, timeZone: "UTC", waiting: [], seen: 0 };
+    for (const message of [["hello", hello], ["alive", 0, null], ["ping"]])
+      socket.send(encodeMessage(message as never));
+    await expect.poll(() => replies.splice(0)).toEqual([["welcome", expect.anything()], ["beat"]]);
+    socket.close();
+  };
+  await connectOldClient();
+  await connectOldClient();
+});
+
 test("keeps the app where the user is after a restart of the host, whichever client reconnects first", async () => {
   startHost();
   const desk = createClient("desk");

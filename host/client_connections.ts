@@ -369,7 +369,8 @@ export class ClientConnections {
     // at another one now.
     const canContinue =
       !activeSession ||
-      activeSession.tabId === hello.tab ||
+      // A duplicated tab has the same id, so only a reloaded client may be the active one's successor.
+      (hello.isNewlyLoaded && activeSession.tabId === hello.tab) ||
       (this._isAttended(session) && !this._isAttended(activeSession));
     if (hello.takeOver || (canContinue && !hello.isWaiting)) this._activate(session);
     else this._makeWait(session);
@@ -507,12 +508,14 @@ export class ClientConnections {
     }
   }
 
-  private _updateStatus(session: ClientSession, status: ClientStatus) {
+  /** `status`: null or undefined from a client of an older build. */
+  private _updateStatus(session: ClientSession, status: ClientStatus | null | undefined) {
     const { isWatching, hasStakeouts } = session.status;
     session.status = {
+      ...session.status,
       ...status,
-      isWatching: status.isWatching ?? isWatching,
-      hasStakeouts: status.hasStakeouts ?? hasStakeouts,
+      isWatching: status?.isWatching ?? isWatching,
+      hasStakeouts: status?.hasStakeouts ?? hasStakeouts,
     };
     if (session === this._activeSession && this._isAttended(session)) this._unattendedHeartbeatCount = 0;
   }
