@@ -9,6 +9,7 @@ import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
 import { findLazyPageComponent, OpenedDialogs, OpenedPages } from "./opened_pages.tsx";
+import { Sheet } from "./sheet.tsx";
 
 afterEach(cleanup);
 
@@ -152,3 +153,37 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
   expect(alarms.stopAllAlarms).toHaveBeenCalled();
 });
+
+test.each(["a sheet", "an urgent page"])(
+  "Escape stops an alarm that opened while the browser hid %s",
+  async (covered) => {
+    createRegistry();
+    const browser = registerMock("WebViewProvider", observable({ browserShowInForeground: false }));
+    registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
+    const sheet = (
+      <Sheet open isAboveFilterBar accessibleName="Filter" onClose={() => undefined}>
+        Text
+      </Sheet>
+    );
+    registerPage("ShortcutsPage", async () => ({ default: () => (covered === "a sheet" ? sheet : <p>Text</p>) }));
+    const ringingAlarms = [{ id: "1", kind: "alarm", message: "Hospital" }] as const;
+    const alarms = registerMock("RingingAlarms", { ringingAlarms, stopAllAlarms: vi.fn() });
+    const navigation = registerAndInitInstance("Navigation", new Navigation());
+    render(
+      <>
+        <OpenedPages />
+        <OpenedDialogs />
+      </>,
+    );
+    const showBrowser = (isInFront: boolean) =>
+      act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: isInFront })));
+    act(() => void navigation.openPage("ShortcutsPage", {}, covered === "an urgent page"));
+    await screen.findByText("Text");
+    showBrowser(true);
+    act(() => void navigation.openDialog("RingingDialog", {}));
+    await screen.findByText("Stop");
+    showBrowser(false);
+    fireEvent.keyDown(screen.getByText("Stop"), { key: "Escape" });
+    expect(alarms.stopAllAlarms).toHaveBeenCalled();
+  },
+);

@@ -74,7 +74,8 @@ export const Sheet = observer(
     const isAtRight = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isBesidePage = isAtRight && !isAboveDialogs;
     const isInsidePage = isBesidePage || isAboveFilterBar;
-    const isCovered = !useIsPageInFront() && isInsidePage;
+    const isPageCovered = !useIsPageInFront() || (find("Navigation")?.dialogs.length ?? 0) > 0;
+    const isCovered = isInsidePage && isPageCovered;
     useCloseForAlerts(open && !isInsidePage, onClose);
     useRestoreFocus(open);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
@@ -106,7 +107,8 @@ export const Sheet = observer(
             disableRestoreFocus: true,
             // Leaves the focus where it is when the user returns to a page whose sheet is still open.
             disableAutoFocus: !isFullyClosed,
-            // Lets Escape and "back" ignore a sheet whose page is covered. The sheet itself stays as it is.
+            // Lets Escape and "back" ignore a sheet whose page is covered, also by a dialog: an alarm can be open while
+            // the user returns to the page. The sheet itself stays as it is.
             ...(isCovered && { open: false, closeAfterTransition: false }),
           }}
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
