@@ -9,7 +9,7 @@ import { prefs } from "../services/prefs.ts";
 import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { findUnsubmittedFields } from "../utils/unsubmitted_fields.ts";
+import { findUnsubmittedFields, submitFocusedField } from "../utils/unsubmitted_fields.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startAttackWithLootRangers } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
@@ -169,8 +169,9 @@ export class NotificationAndLinkRouter {
     const isInApp = !destination || "page" in destination || "section" in destination;
     if (!isInApp && (await prefs.getDefaultBrowser()) !== "app") return true;
     const closesPages =
-      isInApp && destination && ("section" in destination || destination.page === "SettingsBrowserPage");
-    if (wouldLoseTypedText(closesPages ?? false)) {
+      (isInApp && destination && ("section" in destination || destination.page === "SettingsBrowserPage")) ?? false;
+    if (wouldLoseTypedText(closesPages)) await submitFocusedField();
+    if (wouldLoseTypedText(closesPages)) {
       const { dialogs, closeDialogById, openDialog } = the("Navigation");
       // Withdraws the question about an alert that the user has tapped before. Only the last one counts.
       for (const { id, name } of dialogs) if (name === "UnsavedTextDialog") closeDialogById(id);

@@ -31,3 +31,15 @@ export const findUnsubmittedFields = () =>
       (field.dataset.unsent === "always" || (textsBeforeTyping.get(field) ?? field.value) !== field.value) &&
       field.value?.trim() !== "",
   );
+
+/**
+ * Lets the focused field store its text, which some fields do when the user leaves them. The field keeps the focus.
+ * Resolves after React has rendered the change.
+ */
+export async function submitFocusedField() {
+  const field = document.activeElement as HTMLElement | null;
+  field?.blur();
+  field?.focus({ preventScroll: true });
+  // React renders changes by a blur in a microtask, which comes before this one.
+  await Promise.resolve();
+}

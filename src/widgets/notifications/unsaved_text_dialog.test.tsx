@@ -47,6 +47,7 @@ afterEach(async () => {
 /** A drawer section with a field, and a dialog that isn't opened by `Navigation`. */
 function SectionWithDialog() {
   const [isDialogOpen, setDialogOpen] = useState(false);
+  const [nick, setNick] = useState({ text: "", isStored: true });
   return (
     <>
       <form>
@@ -58,6 +59,13 @@ function SectionWithDialog() {
       {isDialogOpen && (
         <KuvoDialog title="Add a friend" onClose={() => setDialogOpen(false)}>
           <input aria-label="Friend" defaultValue="Marta" />
+          <input
+            aria-label="Nick"
+            data-unsent={!nick.isStored}
+            value={nick.text}
+            onChange={({ target }) => setNick({ text: target.value, isStored: false })}
+            onBlur={() => setNick({ ...nick, isStored: true })}
+          />
         </KuvoDialog>
       )}
     </>
@@ -116,6 +124,7 @@ test.each<[string, () => unknown, string, boolean]>([
   ["text in a page, which a section closes", async () => [openPage(), await type("URL 1", "a")], "stockMarket", true],
   ["text in a section, which stays", () => type("Section", "a"), "stockMarket", false],
   ["a reply to a notification, which stays", typeReply, "energy", false],
+  ["a text that is stored on leaving its field", async () => [openDialog(), await type("Nick", "a")], "energy", false],
   ["a restored text in a dialog", reopenUnsavedNote, "energy", true],
   ["a key that its dialog no longer shows", setScriptKey, "energy", true],
 ])("asks before an alert opens only if typed text would be lost: %s, %s", async (_, typeText, payload, expected) => {
