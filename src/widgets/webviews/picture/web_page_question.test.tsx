@@ -61,6 +61,9 @@ test("keeps the focus and, while another tab is shown, the typed text", async ()
   expect(document.activeElement).toBe(screen.getByRole("button", { name: "OK" }));
   fireEvent.keyDown(document.activeElement!, { key: "Tab" });
   expect(document.activeElement).toBe(getField());
+  // A browser moves the focus on a click unless the event is cancelled. `fireEvent` returns false for that.
+  const cardAndArea = [screen.getByRole("dialog"), screen.getByRole("dialog").parentElement!];
+  expect(cardAndArea.map((element) => fireEvent.mouseDown(element))).toEqual([true, false]);
   fireEvent.keyDown(getField(), { key: "Enter" });
   expect(await answer).toMatchObject({ text: "10" });
 });

@@ -6,7 +6,7 @@ import Paper from "@mui/material/Paper";
 import TextField from "@mui/material/TextField";
 import { runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from "react";
 import { find } from "../../../config/registry.ts";
 import type { WebPageQuestion } from "../../../providers/web_view/web_page_questions.ts";
 import { findTopDialogOrMenu, isTypingText } from "../../../utils/back_gesture.ts";
@@ -88,8 +88,14 @@ export const WebPageQuestionView = observer(({ question }: { question: WebPageQu
       onKeyDown={createEnterHandler(accept)}
     />
   );
+  /** Leaves the focus in the question when the user clicks or taps beside it. */
+  const keepFocusInCard = (event: MouseEvent) => {
+    const card = cardRef.current!;
+    if (!card.contains(event.target as Node) && card.contains(document.activeElement)) event.preventDefault();
+  };
   return (
-    <div className="k-question" {...getLayoutPartAttribute("movingItem")}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: adds no interaction
+    <div className="k-question" onMouseDown={keepFocusInCard} {...getLayoutPartAttribute("movingItem")}>
       <Paper ref={cardRef} role="dialog" aria-labelledby={headingId} tabIndex={-1} elevation={24} onKeyDown={onKeyDown}>
         {kind === "login" && (
           <span className="k-dialog-badge">
