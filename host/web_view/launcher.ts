@@ -51,8 +51,9 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
     "--password-store=basic",
     "--use-mock-keychain",
     // BackForwardCache: pages from this cache would run no start scripts. IgnoreDuplicateNavs: a second attempt to load
-    // a slow page would be ignored as a double tap. Chromium honours only one switch of this name.
-    "--disable-features=BackForwardCache,IgnoreDuplicateNavs,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OptimizationHints,MediaRouter,Translate,AutofillServerCommunication",
+    // a slow page would be ignored as a double tap. ShowHudDisplayForPausedPages: a page that opens a tab and asks a
+    // question would say "Debugger paused in another tab". Chromium honours only one switch of this name.
+    "--disable-features=BackForwardCache,IgnoreDuplicateNavs,ShowHudDisplayForPausedPages,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OptimizationHints,MediaRouter,Translate,AutofillServerCommunication",
     "--disable-background-networking",
     "--disable-component-extensions-with-background-pages",
     "--disable-component-update",
