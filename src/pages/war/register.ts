@@ -19,15 +19,16 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** How old members may get while a reminder waits for a release, and how often that is checked. */
-const maxMemberAgeForRemindersMs = 60_000;
-const memberAgeCheckSeconds = 10;
+/** Interval at which the members are updated while a reminder waits for a release, also after a failed update. */
+const updateForRemindersSeconds = 60;
+/** Age up to which the members count as updated, e.g. by the war page. */
+const maxMemberAgeForRemindersMs = 30_000;
 
 /**
- * Updates the members while a reminder waits for a release and no roster does so. Many leave hospital early, and their
- * reminders have to go.
+ * Updates the members while a reminder waits for a release and the war page doesn't update them. Many leave hospital
+ * early, and their reminders have to go.
  */
-function refreshReleaseReminders() {
+function updateMembersForReleaseReminders() {
   const { memberReleaseReminders, memberUpdater } = the("WarController");
   if (memberReleaseReminders.plannedReminders.length > 0 && !globalThis.document?.hidden)
     unawaited(memberUpdater.updateMembershipIfDue(maxMemberAgeForRemindersMs), "release reminders");
@@ -42,7 +43,7 @@ export const warFeature = {
   },
   controllerFactories: { WarController: () => new WarController() },
   async onAppStarted() {
-    taskTicker.runEverySeconds(memberAgeCheckSeconds, refreshReleaseReminders);
+    taskTicker.runEverySeconds(updateForRemindersSeconds, updateMembersForReleaseReminders);
     await the("WarController").memberUpdater.updateMembershipIfDue();
   },
   onAppResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),

@@ -209,6 +209,25 @@ test("cancels a release reminder although no roster is open when the member leav
   await vi.waitFor(async () => expect(await platform.notifications.getScheduledNotifications()).toEqual([]), 5000);
 });
 
+test("updates the members for release reminders at most once a minute, even if the game refuses", async () => {
+  const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
+  registerUser({ isApiKeyValid: true });
+  provide("WarController", () => war);
+  await feature.onAppStarted();
+  await hospitalize(name!, 3000);
+  await war.memberUpdater.updateAllQuickly();
+  await war.memberReleaseReminders.toggleReminder(memberId);
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError({ errorId: 5 }));
+  for (let seconds = 0; seconds < 120; seconds += 10) {
+    clock.step(10_000);
+    taskTicker.runDueTasks();
+    // Isn't due itself, but ends after the reminders' own check, which may have started an update.
+    await war.memberUpdater.updateMembershipIfDue();
+    await vi.waitFor(() => expect(war.memberUpdater.isQuickUpdateRunning).toBe(false));
+  }
+  expect(getFaction).toHaveBeenCalledTimes(2);
+});
+
 test("keeps the details of members whom a full update doesn't reach", async () => {
   const { memberId } = war.members.find(({ status }) => status.state === "Okay")!;
   await war.memberUpdater.updateMember(memberId);
