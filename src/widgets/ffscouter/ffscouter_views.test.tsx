@@ -197,3 +197,16 @@ test("shows the next flight to the same country as soon as the card is refreshed
   await screen.findByText("2h 30m");
   expect(requestCount).toBe(2);
 });
+
+test("shows no placeholder when a refreshed card asks again for an unknown flight", async () => {
+  response = { status: 500, body: {} };
+  const createView = () => (
+    <FFScouterFlightInfo playerId={5} status={{ state: "Traveling", description: "Traveling to Mexico" }} />
+  );
+  const { rerender } = render(createView());
+  expect(screen.queryByRole("status", { name: "Loading" })).not.toBeNull();
+  await vi.waitFor(() => expect(screen.queryByRole("status")).toBeNull());
+  rerender(createView());
+  expect(screen.queryByRole("status")).toBeNull();
+  await vi.waitFor(() => expect(requestCount).toBe(2));
+});

@@ -18,7 +18,7 @@ export function useFFScouterPlayerOrFactionData<T>(
   id: number,
   reloadTrigger?: unknown,
 ): FFScouterPlayerOrFactionData<T> {
-  const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
+  const [loadedData, setLoadedData] = useState<{ id: number; keyRevision: string; answer: T | null }>();
   // Whether the view's tab in the chaining section is selected. Returning to the tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
   const keyRevision = isSelectedTab && cache !== undefined && getFFScouterKeyRevisionIfUsable();
@@ -27,16 +27,17 @@ export function useFFScouterPlayerOrFactionData<T>(
     if (!keyRevision) return;
     let isMounted = true;
     cache!.fetchResponse(id).then(
-      (answer) => isMounted && setLoadedData({ id, answer }),
-      () => isMounted && setLoadedData({ id, answer: null }),
+      (answer) => isMounted && setLoadedData({ id, keyRevision, answer }),
+      () => isMounted && setLoadedData({ id, keyRevision, answer: null }),
     );
     return () => {
       isMounted = false;
-      setLoadedData(undefined);
     };
   }, [cache, id, keyRevision, reloadTrigger]);
   if (!keyRevision) return { isLoading: false, data: null };
-  if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
+  // Also returns the last data while they are loaded again: a placeholder would move what the user is about to tap.
+  if (loadedData?.id === id && loadedData.keyRevision === keyRevision)
+    return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
   const cachedData = cache.getCachedResponse(id);
   return { isLoading: cachedData === null, data: cachedData };
