@@ -272,7 +272,7 @@ function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied:
     </TextsToCopyNotice>
   ) : (
     <NoticeWithButton buttonText="Show" onClick={() => setIsOpen(true)}>
-      The app was used elsewhere and had to reload here. What you were writing isn't stored yet.
+      The app had to reload here. What you were writing isn't stored yet.
     </NoticeWithButton>
   );
 }
