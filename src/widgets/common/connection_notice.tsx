@@ -19,7 +19,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
     return <TextsFromBeforeReload texts={textsToCopy} onCopied={() => setTextsToCopy(null)} />;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
-  if (state === "outdated") return <ReloadAfterUseElsewhere />;
+  if (state === "outdated") return <ReloadOutdatedClient />;
   if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
@@ -247,7 +247,7 @@ const apiKeyPattern = /^\w{16,}$/;
  * the user has submitted their text: this page can no longer store anything, and the chain watcher is off until the
  * reload. `TextsFromBeforeReload` then offers the text.
  */
-function ReloadAfterUseElsewhere() {
+function ReloadOutdatedClient() {
   useEffect(() => {
     const unsubmittedTexts = findUnsubmittedFields()
       .filter(({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()))
@@ -259,7 +259,7 @@ function ReloadAfterUseElsewhere() {
   return <FullScreenCover>{connectingText}</FullScreenCover>;
 }
 
-/** Lets the user copy the texts that `ReloadAfterUseElsewhere` has saved. Opens on request, as an alarm may ring now. */
+/** Lets the user copy the texts that `ReloadOutdatedClient` has saved. Opens on request, as an alarm may ring now. */
 function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied: () => void }) {
   const [isOpen, setIsOpen] = useState(false);
   const forgetTexts = () => {
