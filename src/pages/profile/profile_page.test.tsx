@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -62,6 +63,26 @@ test("fetches the profile once while the app is hidden, and again when the playe
   fireEvent(document, new Event("visibilitychange"));
   await advanceClock(1);
   expect(fetchProfile).toHaveBeenCalledTimes(2);
+});
+
+test("asks Zendra Stats again when the player returns from creating their account there", async () => {
+  mockResponses();
+  vi.spyOn(HTMLElement.prototype, "offsetWidth", "get").mockReturnValue(400);
+  const request = vi.spyOn(platform().http, "request").mockResolvedValue({
+    status: 404,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: new TextEncoder().encode('{"message":"ERROR: User not found."}'),
+  });
+  render(<ProfilePage />);
+  const countChartRequests = () => request.mock.calls.filter(([{ url }]) => url.endsWith("/battlestats/graph")).length;
+  await vi.waitFor(() => expect(countChartRequests()).toBe(1));
+  // Repeats the event, as the dashboard may still be processing the response.
+  await vi.waitFor(() => {
+    fireEvent(document, new Event("visibilitychange"));
+    expect(countChartRequests()).toBe(2);
+  });
 });
 
 test("keeps a card open when it moves to another column", async () => {

@@ -118,7 +118,7 @@ function useDashboardRefreshes(page: ProfilePageState) {
     wasInFront.current = isInFront;
     const updateRefreshes = () => {
       if (document.hidden) page.pauseRefreshes();
-      else if (isInFront) page.resetApiTimer();
+      else if (isInFront) page.resetApiTimer({ initCall: true });
     };
     document.addEventListener("visibilitychange", updateRefreshes);
     return () => document.removeEventListener("visibilitychange", updateRefreshes);
