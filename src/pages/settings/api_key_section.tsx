@@ -106,7 +106,8 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <ApiKeyField
           type={state.isKeyHidden ? "password" : "text"}
           value={keyInTextField}
-          isUnsent={keyInTextField !== state.lastStoredApiKey}
+          // Lets the page reload after a restart that the error message has asked for.
+          isUnsent={keyInTextField !== state.lastStoredApiKey && !loadError?.needsRestart}
           error={emptyKeyError !== ""}
           helperText={emptyKeyError}
           onChange={(event) => state.setKeyInTextField(event.target.value)}

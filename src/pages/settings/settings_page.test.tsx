@@ -226,14 +226,22 @@ test("names the setting of the API's address until the game has answered there",
     fireEvent.change(await openKeySection(), { target: { value: apiKey } });
     fireEvent.click(findButton("Load"));
     const { textContent } = await screen.findByRole("alert");
+    const { unsent } = screen.getByLabelText("API key").dataset;
     cleanup();
-    return textContent;
+    return { textContent, unsent };
   };
-  expect(await loadKey()).toContain('never answered at https://wrong.test. If you are online, compare "api"');
+  // The page has to reload once the user has restarted the app, so the typed key must not prevent that.
+  expect(await loadKey()).toEqual({
+    textContent: expect.stringContaining('never answered at https://wrong.test. If you are online, compare "api"'),
+    unsent: "false",
+  });
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
-  expect(await loadKey()).not.toContain("wrong.test");
+  expect((await loadKey()).textContent).not.toContain("wrong.test");
   createResponse = async () => "<title>Maintenance</title>";
-  expect(await loadKey()).toMatch(/Error: the game gave no usable answer$/);
+  expect(await loadKey()).toEqual({
+    textContent: expect.stringMatching(/Error: the game gave no usable answer$/),
+    unsent: "true",
+  });
 });
 
 test("loads another key while a request for the stored key is pending", async () => {

@@ -49,7 +49,8 @@ export class SettingsPageState {
   isUserRequestedLoadRunning = false;
   /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
-  loadError: { reason: string; details: string } | null = null;
+  /** Why the player couldn't be loaded. `needsRestart`: the user has to correct the configuration and restart the app. */
+  loadError: { reason: string; details: string; needsRestart?: boolean } | null = null;
   /** Whether the loaded player's details are open. */
   arePlayerDetailsOpen = false;
   /** Progress of rebuilding the notification channels after the user has changed the vibration. */
@@ -215,7 +216,7 @@ export class SettingsPageState {
         const loadError = isApiAddressRight
           ? // Leaves out web pages, such as one about the game's maintenance.
             { reason, details: /<[a-z!]/i.test(details) ? "" : details }
-          : { reason: `${reason}. ${getWrongApiAddressAdvice()}`, details: "" };
+          : { reason: `${reason}. ${getWrongApiAddressAdvice()}`, details: "", needsRestart: true };
         this._setFieldsInAction({ isUserRequestedLoadRunning: false, profile: null, loadError });
         return;
       }
