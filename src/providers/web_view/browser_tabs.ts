@@ -14,7 +14,7 @@ import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
-import { areUrlsEquivalent, isOnGameSite } from "./game_address.ts";
+import { areUrlsEquivalent, isJailRescueUrl, isOnGameSite } from "./game_address.ts";
 import { deleteSavedSession, restoreSession } from "./login_session.ts";
 import { getFormerGameSite, tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
 import { TabDetails } from "./tab_details.ts";
@@ -524,7 +524,14 @@ export class BrowserTabs {
 
   /** Returns how many pages the visible tab can go back. */
   returnBackPagesNumber(): number {
-    return this._visibleTab?.historyBack.length ?? 0;
+    return (this._visibleTab?.historyBack.length ?? 0) + Number(this._isShowingJailRescue);
+  }
+  /**
+   * Whether the visible web page has just bailed or busted a player out of jail. It isn't part of the tab's history, so
+   * the tab's URL is still the page before.
+   */
+  private get _isShowingJailRescue(): boolean {
+    return isJailRescueUrl(this.visibleWebPage?.currentUrl ?? "");
   }
   returnForwardPagesNumber(): number {
     return this._visibleTab?.historyForward.length ?? 0;
@@ -532,6 +539,10 @@ export class BrowserTabs {
   /** Goes back to the previous page. If the web page is in full screen, only ends that. */
   tryGoBack(): boolean {
     if (this.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
+    if (this._isShowingJailRescue && this._visibleTab?.url) {
+      this.visibleWebPage?.loadFromExterior(true, this._visibleTab.url, "back");
+      return true;
+    }
     return this._navigateHistory("historyBack", "back", (tab) => addToHistoryForward(tab, tab.url));
   }
   tryGoForward(): boolean {

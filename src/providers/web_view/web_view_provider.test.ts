@@ -438,6 +438,16 @@ test("keeps a separate history for each tab", async () => {
   expect([getCurrentTab().historyForward, getCurrentTab().historyBack]).toEqual([[], [a, b, c]]);
 });
 
+test("returns from a failed bust to the jail, without another attempt", async () => {
+  await createBrowserView();
+  const jailUrl = getGameUrl("jailview.php");
+  reportVisit(jailUrl);
+  const page = Object.assign(getPage(0), { currentUrl: getGameUrl("jailview.php?XID=7&action=rescue&step=breakout1") });
+  expect(browser.returnBackPagesNumber()).toBe(1);
+  browser.tryGoBack();
+  expect(page.loadFromExterior).toHaveBeenLastCalledWith(true, jailUrl, "back");
+});
+
 test("keeps addresses that a web page has replaced by itself out of the history, and the user's own in it", async () => {
   await createBrowserView();
   const tab = getCurrentTab();
