@@ -16,7 +16,7 @@ import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent, isJailRescueUrl, isOnGameSite } from "./game_address.ts";
 import { deleteSavedSession, restoreSession } from "./login_session.ts";
-import { getFormerGameSite, tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
+import { tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
 import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
@@ -646,8 +646,11 @@ export class BrowserTabs {
     if (viewOptions.recallLastSession) {
       const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
-      // Returns to the game if a misspelt address of its website has led to another one.
-      if (tab.url && !isOnGameSite(tab.url) && (await getFormerGameSite())) tab.url = getGameUrl("");
+      // Returns to the game if its website's address was misspelt when the tab was saved. Earlier versions didn't store
+      // that address, so their page may be any other website, to which "back" leads.
+      const areTabsFromOtherGameSite = (await prefs.getGameSiteOfTabs()) !== platform().config.gameSite;
+      if (tab.url && !isOnGameSite(tab.url) && areTabsFromOtherGameSite)
+        Object.assign(tab, { url: getGameUrl(""), historyBack: [...(tab.historyBack ?? []), tab.url] });
     }
     unawaited(assessNativeAuth(tab.url ?? getGameUrl("")), "native login");
     if (disposeCount === this.#disposeCount && this.tabList.length === 0) this.addTab(tab);

@@ -39,7 +39,7 @@ export const toNewTabOptions = ({ tabKey, chat, url, pageTitle, ...saved }: Tabs
 });
 
 /** Returns the game's website at which the tabs were saved if the configuration has another one now, else "". */
-export async function getFormerGameSite(): Promise<string> {
+async function getFormerGameSite(): Promise<string> {
   const savedGameSite = await prefs.getGameSiteOfTabs();
   return savedGameSite === platform().config.gameSite ? "" : savedGameSite;
 }

@@ -208,9 +208,15 @@ test("moves the game's tabs to its website once the user has corrected the websi
   await restartApp();
   await createBrowserView();
   expect(browser.tabList.map(({ url, historyBack }) => [url, historyBack])).toEqual([
-    [getGameUrl(""), []],
+    [getGameUrl(""), ["https://advertising.test/"]],
     [getGameUrl("c"), [getGameUrl("b")]],
   ]);
+});
+
+test("opens the game if an earlier version has saved its website's misspelt address", async () => {
+  await prefs.setWebViewMainTab('{"tabsSave":[{"url":"https://www.wrong.test/"}]}');
+  await createBrowserView();
+  expect(getCurrentTab()).toMatchObject({ url: getGameUrl(""), historyBack: ["https://www.wrong.test/"] });
 });
 
 test("keeps saved tabs unloaded while the user has disabled tabs", async () => {
