@@ -107,8 +107,6 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * asks them first. Resolves to false if they stay.
    */
   confirmClosing?(): Promise<boolean>;
-  /** Shows the tab, and asks whether to close it although the user could lose what they have entered there. */
-  askBeforeClosing?(): Promise<boolean>;
   /** The web page's open questions to the user. */
   readonly questions?: { readonly first: object | undefined; readonly isBlocking: boolean; cancelFirst(): boolean };
   dispose(): void;
@@ -116,7 +114,6 @@ export interface WebViewPage extends WebPageInAnyBrowser {
 
 /** Creates web pages for tabs. The tab manager looks this up by name, because importing it would be circular. */
 export interface WebViewPageFactory {
-  create(properties: WebViewFull): WebViewPage;
-  /** Does the same as `confirmClosing` for a tab whose web page is still open since before a reload of the app. */
-  confirmClosingLeftoverPage?(tabUid: string): Promise<boolean>;
+  /** `openViewId`: the tab's view if the host has kept it open during a reload of the app. Otherwise creates a view. */
+  create(properties: WebViewFull, openViewId?: string): WebViewPage;
 }

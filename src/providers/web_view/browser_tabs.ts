@@ -20,6 +20,7 @@ import { tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.
 import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
+import { viewHandlersById } from "./view_handlers.ts";
 
 /**
  * Options for a new tab. Missing values get the defaults of `TabDetails`; `chatRemovalActive` gets the user's default.
@@ -92,6 +93,11 @@ export class BrowserTabs {
   #hasUserOpenedLinkInMainTab = false;
   /** The previous state of tabs that are still going back or forward in their history. */
   readonly #statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
+  /**
+   * Ids of the views that the host has kept open during a reload of the app, until their tabs are restored. Each tab
+   * continues with its own view, with everything typed into the web page.
+   */
+  #openViewIds: readonly string[] = [];
   /** Tabs that close once their web page or the user agrees. */
   readonly #tabsAwaitingCloseDecision = new Set<TabDetails>();
 
@@ -161,12 +167,18 @@ export class BrowserTabs {
     return tab;
   }
 
+  private _findOpenViewId({ tabUid }: TabDetails): string | undefined {
+    return this.#openViewIds.find((viewId) => viewId.startsWith(tabUid));
+  }
+
   private _createPage(tab: TabDetails, pageProperties: WebViewFull) {
     tab.webView?.dispose();
     tab.webPageCreationOptions = pageProperties;
     tab.initialLoadDone = false;
     tab.webViewUnresponsive = false;
-    tab.webView = the("WebViewPageFactory").create(pageProperties);
+    const openViewId = this._findOpenViewId(tab);
+    this.#openViewIds = this.#openViewIds.filter((viewId) => viewId !== openViewId);
+    tab.webView = the("WebViewPageFactory").create(pageProperties, openViewId);
     tab.webView.wasChatRemovedBeforeFullScreen = pageProperties.chatRemovalActive;
   }
 
@@ -184,9 +196,7 @@ export class BrowserTabs {
       return;
     }
     const previouslyVisibleTab = this._visibleTab;
-    const confirmation = tab.webView
-      ? tab.webView.confirmClosing?.()
-      : the("WebViewPageFactory").confirmClosingLeftoverPage?.(tab.tabUid);
+    const confirmation = tab.webView?.confirmClosing?.();
     if (!confirmation) {
       this._closeTab(tab, previouslyVisibleTab);
       return;
@@ -640,6 +650,11 @@ export class BrowserTabs {
     const disposeCount = this.#disposeCount;
     if (viewOptions.restoreSessionCookie) await restoreSession();
     await clearTemporaryDownloadedFiles();
+    const { webViews } = platform();
+    // Resumes all views, as they may have been paused while the app was in the background before the reload.
+    unawaited(webViews.resumeAllTabs(), "resume");
+    const viewIds = await webViews.getViewIds().catch(() => []);
+    this.#openViewIds = viewIds.filter((viewId) => !viewHandlersById.has(viewId));
     const { initUrl, chainingPayload = null } = viewOptions;
     const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
     let tab: NewTabOptions = { url: initUrl, ...attackSeries };
@@ -664,16 +679,25 @@ export class BrowserTabs {
     await this.waitForMainTab();
     if (disposeCount !== this.#disposeCount || this.tabsRestored) return;
     runInAction(() => {
-      // Leaves the tabs unloaded if the user has disabled tabs or wants them to load only when used.
-      const sleepTab = !options.useTabsFullBrowser || this.#browserSettings.onlyLoadTabsWhenUsed;
       // Inserts the restored tabs after the main tab, before tabs that were opened meanwhile.
       const restoredTabs = savedTabs.map((entry, index) =>
-        this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }),
+        this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab: true }),
       );
       const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
       const isMainTabUntouched = this.currentTab === 0 && !this.#hasUserOpenedLinkInMainTab;
       if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
         this._showTab(lastVisibleTab);
+      // Leaves the other tabs unloaded if the user has disabled tabs or wants them to load only when used, unless their
+      // web pages are still open.
+      const shouldLoadAll = options.useTabsFullBrowser && !this.#browserSettings.onlyLoadTabsWhenUsed;
+      for (const tab of restoredTabs) {
+        if (tab.webView || !(shouldLoadAll || this._findOpenViewId(tab))) continue;
+        this._createPage(tab, tab.webPageCreationOptions);
+        // Pauses a web page that was visible before the reload.
+        this._pausePageIfSettingAllows(tab);
+      }
+      for (const viewId of this.#openViewIds) unawaited(platform().webViews.dispose(viewId), "view without a tab");
+      this.#openViewIds = [];
       this.tabsRestored = true;
       this.saveTabs();
     });

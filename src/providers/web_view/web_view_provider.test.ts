@@ -29,9 +29,10 @@ const chainingPayload: ChainingPayload = {
 };
 
 /** A fake web page that records the calls it receives. */
-function createFakePage(properties: WebViewFull) {
+function createFakePage(properties: WebViewFull, openViewId?: string) {
   const page = {
     properties,
+    openViewId,
     currentUrl: properties.url,
     pageTitle: "",
     chatRemovalActive: properties.chatRemovalActive,
@@ -60,6 +61,8 @@ function createFakePage(properties: WebViewFull) {
 type FakePage = ReturnType<typeof createFakePage>;
 
 const createFakeEngine = () => ({
+  getViewIds: vi.fn(async (): Promise<string[]> => []),
+  dispose: vi.fn(async () => undefined),
   resumeAllTabs: vi.fn(async () => undefined),
   pauseAllTabs: vi.fn(async () => undefined),
   deleteAllCookies: vi.fn(async () => undefined),
@@ -85,8 +88,8 @@ async function startApp(folder?: string) {
   provide("SettingsProvider", () => new SettingsProvider());
   registerAndInitInstance("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPageFactory", () => ({
-    create(properties) {
-      const page = createFakePage(properties);
+    create(...args) {
+      const page = createFakePage(...args);
       pages.push(page);
       return page as unknown as WebViewPage;
     },
@@ -157,6 +160,25 @@ test("restores all tabs after the app was killed", async () => {
   expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: getGameUrl("two"), historyBack: [getGameUrl("one")] });
   // Expects only the main tab and the visible tab, 2, to be loaded.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
+});
+
+test("continues the web pages that are still open after a reload of the app, the visible one first", async () => {
+  await openTabs("a", "b", "c", "d");
+  browser.activateTab(3);
+  const [main, a, b, c] = browser.tabList.map(({ tabUid }) => `${tabUid}.former key`);
+  await restartApp();
+  engine.getViewIds.mockResolvedValue(["closed tab.former key", a!, b!, c!, main!]);
+  await createBrowserView();
+  expect(pages.map(({ openViewId, state }) => [openViewId, state])).toEqual([
+    [main, "paused"],
+    [c, "running"],
+    [a, "paused"],
+    [b, "paused"],
+  ]);
+  expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, false, false, false, true]);
+  expect(engine.dispose.mock.calls).toEqual([["closed tab.former key"]]);
+  browser.rebuildUnresponsiveWebView(null, false);
+  expect(pages.at(-1)!.openViewId).toBeUndefined();
 });
 
 test("keeps tabs that were opened during the restore, and the visible tab", async () => {

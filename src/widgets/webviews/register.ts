@@ -53,12 +53,15 @@ declare module "../../config/pages.ts" {
 }
 
 async function loadBrowserAndProvidePageFactory() {
-  const [screen, { TabPageFactory }] = await Promise.all([
+  const [screen, { WebViewFullState }, { pageModuleCreators }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
-    import("./tab_page_factory.ts"),
+    import("./page/web_view_full_state.ts"),
+    import("./tools/page_modules.ts"),
   ]);
   // Provides the factory of tab pages only here, so that the pages' code is loaded only with the browser.
-  provide("WebViewPageFactory", () => new TabPageFactory());
+  provide("WebViewPageFactory", () => ({
+    create: (properties, openViewId) => new WebViewFullState(properties, pageModuleCreators, openViewId),
+  }));
   return screen;
 }
 

@@ -30,8 +30,6 @@ interface EngineViewOwner {
   connectAllHandlers(controller: WebViewController): void;
   setRequestedUrl(url: string): void;
   publishTabState(): Promise<void>;
-  /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
-  resumeViewAfterAppReload(controller: WebViewController): Promise<void>;
 }
 
 /** Returns the engine's settings for a tab, from the user's settings. */
@@ -84,11 +82,7 @@ export class EngineViewLifecycle {
     return the("WebViewProvider").getTabByUid(this.#owner.properties.tabUid);
   }
 
-  /**
-   * Creates the view. `existingViewIdPromise`: the id of a view that was open before the app was reloaded. That view
-   * continues, with everything typed into its web page.
-   */
-  async createOrResumeView(existingViewIdPromise?: Promise<string | undefined>) {
+  async createView() {
     const page = this.#owner;
     const { webViews } = platform();
     try {
@@ -101,22 +95,10 @@ export class EngineViewLifecycle {
     }
     if (this.browserUnavailableReason !== null || !page.isStillInUse) return;
     this.#creationTimeoutTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
-
-    const existingId = await existingViewIdPromise;
-    // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipUnavailableTargetsAtSeriesStart();
-    const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
-    page.connectAllHandlers(controller);
-    // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
-    if (existingId !== undefined) {
-      unawaited(controller.view.resume(), "resume");
-      // Applies settings that the user may have changed while no app was connected to the view.
-      unawaited(controller.view.setSettings(getViewSettings(page.properties)), "page settings");
-      unawaited(async () => controller.showDialog(await controller.view.getOpenDialog()), "dialog");
-    }
-    this._setViewId(controller.id);
+    page.attackNavigator.skipUnavailableTargetsAtSeriesStart();
+    const controller = this._connectToView(`${page.properties.tabUid}.${page.properties.key}`);
     try {
-      if (existingId === undefined) await this._createView(controller);
+      await this._createViewInEngine(controller);
     } catch (error) {
       clearTimeout(this.#creationTimeoutTimer);
       controller.dispose();
@@ -130,15 +112,27 @@ export class EngineViewLifecycle {
       }
       return;
     }
-    if (!page.isStillInUse) {
-      controller.dispose();
-      return;
-    }
-    this._onCreated(controller);
-    if (existingId !== undefined) await page.resumeViewAfterAppReload(controller);
+    if (page.isStillInUse) this._onCreated(controller);
+    else controller.dispose();
   }
 
-  private async _createView(controller: WebViewController) {
+  /** Continues with a view that the host has kept open during a reload of the app. */
+  takeOverOpenView(openViewId: string) {
+    const controller = this._connectToView(openViewId);
+    // Applies settings that the user may have changed while no app was connected to the view.
+    unawaited(controller.view.setSettings(getViewSettings(this.#owner.properties)), "page settings");
+    unawaited(async () => controller.showDialog(await controller.view.getOpenDialog()), "dialog");
+    this._onCreated(controller);
+  }
+
+  private _connectToView(viewId: string) {
+    const controller = new WebViewController(viewId);
+    this.#owner.connectAllHandlers(controller);
+    this._setViewId(viewId);
+    return controller;
+  }
+
+  private async _createViewInEngine(controller: WebViewController) {
     const { url, windowId, tabUid } = this.#owner.properties;
     this.#owner.setRequestedUrl(toHttpsUnlessConfiguredAsHttp(url));
     await controller.createView({

@@ -13,7 +13,6 @@ import { TerminalProvider } from "../../../providers/web_view/terminal_provider.
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { TabPageFactory } from "../tab_page_factory.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -26,7 +25,6 @@ let shownDocument: { readyState: DocumentReadyState; window: object };
 let scriptRuns: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
   getInstallationAdvice: vi.fn(async (): Promise<string | null> => null),
-  getViewIds: async () => ["late.before"],
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
@@ -152,7 +150,7 @@ test("opens the requested page after a restart of the host", async () => {
 });
 
 test("resumes a view that was paused before the app was reloaded", async () => {
-  const adoptedPage = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("a view of before"));
+  const adoptedPage = new WebViewFullState(page.properties, pageModuleCreators, "a view of before");
   // Simulates that the tab becomes visible while the view is still being connected.
   await adoptedPage.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
@@ -162,7 +160,7 @@ test("resumes a view that was paused before the app was reloaded", async () => {
 test("starts the page's tools if the app was reloaded while the page was loading", async () => {
   shownDocument.readyState = "interactive";
   const onLoadStart = vi.fn();
-  const adoptedPage = new WebViewFullState(page.properties, [() => ({ onLoadStart })], Promise.resolve("gone on"));
+  const adoptedPage = new WebViewFullState(page.properties, [() => ({ onLoadStart })], "gone on");
   await expect.poll(() => onLoadStart.mock.calls).toEqual([[getGameUrl(gymPath)]]);
   adoptedPage.dispose();
 });
@@ -175,7 +173,7 @@ test.each([
   async (_, replacedPaths, historyPaths) => {
     webViews.getReplacedUrls.mockResolvedValueOnce(replacedPaths.map(getGameUrl));
     page.dispose();
-    page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
+    page = new WebViewFullState(page.properties, pageModuleCreators, "gone on");
     await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
     emitLoadEvent("loadStop", gymPath);
     expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
@@ -190,27 +188,27 @@ test("applies settings that were changed during a reload of the app", async () =
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);
   page.dispose();
   shownDocument.window = { __zendrakuvo: { isServed: true } };
-  page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
+  page = new WebViewFullState(page.properties, pageModuleCreators, "gone on");
   await expect.poll(() => scriptRuns.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
   expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
 
-test("keeps a sleeping tab's view after a reload of the app, and closes views without a tab", async () => {
-  const { addTab, removeTab } = the("WebViewProvider");
-  const tab = addTab({ tabUid: "late", sleepTab: true });
-  const getSleepingTabViewId = async () => {
-    vi.useFakeTimers({ toFake: ["setTimeout"] });
-    const tabPages = new TabPageFactory();
-    await vi.advanceTimersByTimeAsync(120_000);
-    vi.useRealTimers();
-    const sleepingPage = tabPages.create({ ...tab.webPageCreationOptions, key: "now" });
-    await expect.poll(() => sleepingPage.engineViewLifecycle.id).not.toBeNull();
-    sleepingPage.dispose();
-    return sleepingPage.engineViewLifecycle.id;
-  };
-  expect(await getSleepingTabViewId()).toBe("late.before");
-  removeTab({ position: 1 });
-  expect(await getSleepingTabViewId()).toBe("late.now");
+test("starts the app's tools in a page that is still open after a reload of the app only when the user opens its tab", async () => {
+  const browser = the("WebViewProvider");
+  const { webPageCreationOptions } = browser.addTab({ tabUid: "letter" });
+  page.dispose();
+  const onAppReloaded = vi.fn();
+  const openPage = new WebViewFullState(webPageCreationOptions, [() => ({ onAppReloaded })], "gone on");
+  browser.tabList[1]!.webView = openPage;
+  await waitForEvents();
+  expect([openPage.controller?.id, onAppReloaded.mock.calls.length]).toEqual(["gone on", 0]);
+  // Closes the tab, whose page has unsaved text.
+  webViews.tryToClosePage.mockResolvedValueOnce(false);
+  browser.removeTab({ position: 1 });
+  await expect.poll(() => openPage.questions.first).toMatchObject({ kind: "beforeunload" });
+  await expect.poll(() => onAppReloaded.mock.calls.length).toBe(1);
+  expect(browser.currentTab).toBe(1);
+  browser.clearOnDispose();
 });
 
 test("closes a tab at once, or after the user has agreed to lose what they entered", async () => {
@@ -284,25 +282,6 @@ test("lets each tab ask by itself, until its page is gone", async () => {
     .toEqual([[pages[1]!.engineViewLifecycle.id, 7, { accept: true, typedText: "Cy" }]]);
   browser.wipeTabs(true, "any");
   expect(getAskingTabs()).toEqual([]);
-  browser.clearOnDispose();
-});
-
-test("asks before closing a tab with unsaved text that hasn't been opened since a reload of the app", async () => {
-  registerAndInitInstance("WebViewPageFactory", new TabPageFactory());
-  const browser = the("WebViewProvider");
-  for (const tabUid of ["late", "without page"]) browser.addTab({ tabUid, sleepTab: true });
-  webViews.tryToClosePage.mockResolvedValueOnce(false);
-  browser.removeTab({ position: 1 });
-  browser.removeTab({ position: 2 });
-  const { tabList } = browser;
-  await expect
-    .poll(() => (tabList[1]?.webView as WebViewFullState)?.questions.first)
-    .toMatchObject({ kind: "beforeunload" });
-  expect([browser.tabList.map(({ tabUid }) => tabUid).slice(1), browser.currentTab]).toEqual([["late"], 1]);
-  const latePage = tabList[1]!.webView as WebViewFullState;
-  await expect.poll(() => latePage.engineViewLifecycle.id).toBe("late.before");
-  latePage.questions.first!.close(latePage.questions.first!.fields);
-  await expect.poll(() => browser.tabList).toHaveLength(1);
   browser.clearOnDispose();
 });
 

@@ -108,13 +108,14 @@ export class WebViewFullState implements TabPage {
   /** Emits true when the web page is replaced, and false when the user stays on one that asked before being left. */
   readonly #hasLeftPageEvents = new Broadcast<boolean>();
   #loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
+  /**
+   * Whether the app's tools start in this web page only when the user opens its tab. The page was already open before a
+   * reload of the app. With many such tabs, a phone would otherwise be busy for seconds after each reload.
+   */
+  #areToolsWaitingForUser = false;
   #isDisposed = false;
 
-  constructor(
-    properties: WebViewFull,
-    modules: readonly CreatePageModule[],
-    existingViewId?: Promise<string | undefined>,
-  ) {
+  constructor(properties: WebViewFull, modules: readonly CreatePageModule[], openViewId?: string) {
     this.properties = properties;
     this.historyReporter = new TabAddressReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
@@ -152,7 +153,14 @@ export class WebViewFullState implements TabPage {
         (isFull) => isFull && this._forEachModule((module) => module.onFullScreenEntered?.()),
       ),
     ];
-    unawaited(this.engineViewLifecycle.createOrResumeView(existingViewId), "web view");
+    if (openViewId === undefined) unawaited(this.engineViewLifecycle.createView(), "web view");
+    else {
+      this.#areToolsWaitingForUser = true;
+      // Records the tab's saved address, so that it becomes the previous page if the web page has moved on.
+      this.historyReporter.onLoadStop(properties.url);
+      this.engineViewLifecycle.takeOverOpenView(openViewId);
+      if (browser.isTabUidActive(properties.tabUid)) unawaited(this.resumeThisWebview(), "web view");
+    }
   }
 
   /** Returns the bar buttons and panels of the modules for the current page. */
@@ -207,17 +215,15 @@ export class WebViewFullState implements TabPage {
   }
 
   /**
-   * Continues with a view that was open before the app was reloaded. Its web page may have changed since then, while no
+   * Continues with a web page that was open before the app was reloaded. The page may have moved on since then, while no
    * app was connected.
    */
-  async resumeViewAfterAppReload(controller: WebViewController) {
-    const [url, replacedUrls] = await Promise.all([controller.view.getUrl(), controller.view.getReplacedUrls()]);
-    if (url === null || url === "about:blank") {
+  private async _continueWithOpenPage(controller: WebViewController, url: string) {
+    const replacedUrls = await controller.view.getReplacedUrls();
+    if (url === "about:blank") {
       await this._loadUrl(this.properties.url);
       return;
     }
-    // Records the tab's saved address first, so that it becomes the previous page in the tab's history.
-    this.historyReporter.onLoadStop(this.properties.url);
     this.historyReporter.setReplacedUrls(replacedUrls);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
@@ -293,6 +299,7 @@ export class WebViewFullState implements TabPage {
     this._headingToIdentifyGamePage = "";
     this.foreignContent = null;
     this.#urlAwaitingLoadStart = "";
+    this.#areToolsWaitingForUser = false;
     this.#hasLeftPageEvents.emitInMicrotask(true);
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
@@ -512,10 +519,11 @@ export class WebViewFullState implements TabPage {
   async confirmClosing(): Promise<boolean> {
     // An error means that the web page is already gone.
     const hasClosed = await this.controller?.view.tryToClosePage().catch(returnUndefined);
-    return hasClosed !== false || this.#isDisposed || this.askBeforeClosing();
+    return hasClosed !== false || this.#isDisposed || this._askBeforeClosing();
   }
 
-  async askBeforeClosing(): Promise<boolean> {
+  /** Shows the tab, and asks whether to close it although the user could lose what they have entered there. */
+  private async _askBeforeClosing(): Promise<boolean> {
     const browser = the("WebViewProvider");
     const { tabUid, url } = this.properties;
     const { host = "" } = URL.parse(this.currentUrl || url) ?? {};
@@ -527,12 +535,17 @@ export class WebViewFullState implements TabPage {
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
     if (!controller || this.engineViewLifecycle.needsManualReload) return;
-    await controller.view.resume().catch(returnUndefined);
+    const [url] = await Promise.all([
+      controller.view.getUrl().catch(returnUndefined),
+      controller.view.resume().catch(returnUndefined),
+    ]);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
-    const url = await controller.view.getUrl().catch(returnUndefined);
     if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
+    } else if (url && this.#areToolsWaitingForUser) {
+      this.#areToolsWaitingForUser = false;
+      await this._continueWithOpenPage(controller, url);
     }
     if (publish) await this.publishTabState();
   }
