@@ -882,6 +882,8 @@ test("downloads and uploads files", async () => {
 });
 
 test("downloads a file once and keeps the page", async () => {
+  // Makes the client count as open, so that files without a tap are accepted.
+  onTestFinished(platform.setRequestHandler("webView.navigate", () => true));
   site.pages.set("/marked", "news");
   site.pages.set("/attached", {
     headers: { "content-type": "text/plain", "content-disposition": "attachment" },

@@ -52,29 +52,23 @@ test("deletes a download without a tap if it is too large, even if it is complet
   expect(existsSync(savedPath)).toBe(false);
 });
 
-test("counts a file as tapped if it was requested right after the tap, and only one for each tap", () => {
+test("counts only the first file after a tap as tapped, however late it comes", () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
-  const emitDocument = (path: string, responseHeaders?: { name: string; value: string }[]) => {
-    const [resourceType, request] = ["Document", { url: getUrl(path) }];
-    browser.emit("Fetch.requestPaused", { requestId: path, frameId: "frame", resourceType, request, responseHeaders });
-  };
-  const waitForServer = () => vi.setSystemTime(Date.now() + 20_000);
-  const finishDownload = (path: string) => {
-    emitDocument(path, [{ name: "Content-Type", value: "text/csv; charset=utf-8" }]);
-    beginDownload(`${path}#rows`);
+  const isNextFileByTap = () => {
+    vi.setSystemTime(Date.now() + 20_000);
+    browser.emit("Fetch.requestPaused", {
+      resourceType: "Document",
+      request: { url: getUrl("table") },
+      responseHeaders: [{ name: "Content-Type", value: "text/csv; charset=utf-8" }],
+    });
+    beginDownload("table#rows");
     const event = events.at(-1);
     return event?.is === "download" && event.mime === "text/csv" && event.byTap;
   };
-
+  expect(isNextFileByTap()).toBe(false);
+  for (let tap = 0; tap < 2; tap++) page.userActions.recordInput();
+  expect([isNextFileByTap(), isNextFileByTap()]).toEqual([true, false]);
   page.userActions.recordInput();
-  for (const path of ["first", "second"]) emitDocument(path);
-  waitForServer();
-  page.userActions.recordInput();
-  emitDocument("redirected");
-  waitForServer();
-  emitDocument("redirected", [{ name: "Location", value: "/target#part" }]);
-  emitDocument("target");
-  emitDocument("untapped");
-  expect(["first", "second", "target", "untapped"].map(finishDownload)).toEqual([true, false, true, false]);
+  expect(isNextFileByTap()).toBe(true);
 });

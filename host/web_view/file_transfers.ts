@@ -9,7 +9,6 @@ import { makePrivateFolder } from "../files/atomic_files.ts";
 import { getTemporaryFolder } from "../services/files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
-import type { EventParams } from "./protocol.ts";
 import { maxAllowedUrlLength, removeFragment } from "./requests.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
@@ -34,16 +33,8 @@ interface RunningDownload {
   lastProgressReportAt: number;
 }
 
-/** A frame's request for a document, which may turn out to be a download. URLs have no fragment. */
-interface DocumentRequest {
-  requestId: string;
-  frameId: string;
-  url: string;
-  consumeDownloadPermission: (() => boolean) | undefined;
-  /** Undefined until the server responds. `redirectUrl` is empty without a redirect. */
-  response?: { mime: string; length: number; redirectUrl: string };
-}
-const maxRememberedDocumentRequests = 200;
+/** A download begins right after the server's response, so only a few other documents can come in between. */
+const maxRememberedDocuments = 20;
 
 /** Returns the id of a download from its file's name. Unfinished files also have an extension. */
 const getDownloadIdOfFile = (file: string) => file.replace(/\..*$/, "");
@@ -75,8 +66,8 @@ export class FileTransfers {
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
   private _previousOrphanedDownloadIds = new Set<string>();
-  /** The last requests for documents, in the order of the requests and responses. */
-  private _documentRequests: DocumentRequest[] = [];
+  /** The documents that servers have sent last, as some of them turn out to be downloads. URLs have no fragment. */
+  private _lastDocuments: { url: string; mime: string }[] = [];
 
   constructor(context: HostContext, chromium: Chromium) {
     this._hostContext = context;
@@ -90,20 +81,16 @@ export class FileTransfers {
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
     browserSession.on("Fetch.requestPaused", (event) => {
-      if (event.resourceType !== "Document" || event.request.url.length > maxAllowedUrlLength) return;
-      if (event.responseHeaders) this._onDocumentResponse(event);
-      else this._onDocumentRequest(event);
+      const { resourceType, request, responseHeaders } = event;
+      if (resourceType !== "Document" || !responseHeaders || request.url.length > maxAllowedUrlLength) return;
+      const contentType = responseHeaders.find(({ name }) => name.toLowerCase() === "content-type")?.value ?? "";
+      const document = { url: request.url, mime: contentType.replace(/;.*/s, "").trim() };
+      this._lastDocuments = [...this._lastDocuments, document].slice(-maxRememberedDocuments);
     });
     browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
       page?.stopStalledNavigationTimer();
-      // Undefined for files that the page has created itself.
-      const documentRequest = this._documentRequests.findLast(
-        (one) => one.frameId === frameId && one.url === removeFragment(url) && one.response,
-      );
-      const consumeDownloadPermission =
-        documentRequest?.consumeDownloadPermission ?? page?.userActions.createDownloadPermission();
-      const byTap = consumeDownloadPermission?.() ?? false;
+      const byTap = page?.userActions.consumeDownloadPermission() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
       const isAccepted =
@@ -112,10 +99,8 @@ export class FileTransfers {
         this.cancelDownload(guid);
         return;
       }
-      const { mime, length } = documentRequest?.response ?? {
-        mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "",
-        length: 0,
-      };
+      const document = this._lastDocuments.findLast((one) => one.url === removeFragment(url));
+      const mime = document?.mime ?? /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "";
       const name = makeSafeFileName(suggestedFilename);
       const { viewId } = page;
       const emitEvent = (event: PageEvent) =>
@@ -126,7 +111,7 @@ export class FileTransfers {
         lastProgressReportAt: 0,
         maxBytes: byTap ? maxDownloadBytesByTrigger.byTap : maxDownloadBytesByTrigger.withoutTap,
       });
-      emitEvent({ is: "download", id: guid, url, name, mime, length, byTap });
+      emitEvent({ is: "download", id: guid, url, name, mime, byTap });
     });
     browserSession.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
       unawaited(this._handleDownloadProgress(guid, receivedBytes, totalBytes, state), "download");
@@ -157,39 +142,6 @@ export class FileTransfers {
       await rm(join(folder, name), { force: true });
     }
     this._previousOrphanedDownloadIds = new Set(unknownFiles.map(getDownloadIdOfFile));
-  }
-
-  /**
-   * Remembers a request for a document. Whether the user has just tapped is determined now, as the response may take
-   * long.
-   */
-  private _onDocumentRequest({ requestId, frameId, request: { url } }: EventParams<"Fetch.requestPaused">) {
-    const redirectedRequest = this._documentRequests.findLast(
-      (one) => one.frameId === frameId && one.response?.redirectUrl === url,
-    );
-    const consumeDownloadPermission = redirectedRequest
-      ? redirectedRequest.consumeDownloadPermission
-      : this._chromium.findPageOfFrame(frameId)?.userActions.createDownloadPermission();
-    this._replaceDocumentRequest(redirectedRequest, { requestId, frameId, url, consumeDownloadPermission });
-  }
-
-  private _onDocumentResponse({ requestId, responseHeaders = [] }: EventParams<"Fetch.requestPaused">) {
-    const documentRequest = this._documentRequests.find((one) => one.requestId === requestId);
-    if (!documentRequest) return;
-    const getHeader = (name: string) => responseHeaders.find((one) => one.name.toLowerCase() === name)?.value ?? "";
-    const [location, { url }] = [getHeader("location"), documentRequest];
-    const response = {
-      mime: getHeader("content-type").replace(/;.*/s, "").trim(),
-      length: Number(getHeader("content-length")) || 0,
-      redirectUrl: location && URL.canParse(location, url) ? removeFragment(new URL(location, url).href) : "",
-    };
-    this._replaceDocumentRequest(documentRequest, { ...documentRequest, response });
-  }
-
-  private _replaceDocumentRequest(previous: DocumentRequest | undefined, next: DocumentRequest) {
-    this._documentRequests = [...this._documentRequests.filter((one) => one !== previous), next].slice(
-      -maxRememberedDocumentRequests,
-    );
   }
 
   cancelDownload(id: string) {

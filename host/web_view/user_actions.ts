@@ -3,13 +3,6 @@ const validityMs = 5000;
 const minOtherProgramUrlIntervalMs = 10_000;
 const isRecent = (at: number) => Date.now() - at < validityMs;
 
-/** A tap, a key press or a navigation by the app. */
-interface UserAction {
-  /** In epoch milliseconds. */
-  at: number;
-  hasAllowedDownload: boolean;
-}
-
 /**
  * Remembers what the user has done in a page, and decides what the page may do for that reason: download a file, open a
  * tab, or start another program.
@@ -19,7 +12,8 @@ export class UserActions {
   private _lastActionAt: number;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _lastInputInDocumentAt: number;
-  private _recentActions: UserAction[];
+  /** Whether the user has tapped, typed or navigated in this page since its last download. */
+  private _isDownloadAllowed: boolean;
   /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
   private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
   private _lastOtherProgramUrl = { lastActionAt: -1, at: 0 };
@@ -28,7 +22,7 @@ export class UserActions {
   constructor(openerActions: UserActions | undefined) {
     this._lastActionAt = openerActions?._lastActionAt ?? 0;
     this._lastInputInDocumentAt = openerActions?._lastInputInDocumentAt ?? 0;
-    this._recentActions = [{ at: this._lastActionAt, hasAllowedDownload: false }];
+    this._isDownloadAllowed = openerActions?._isDownloadAllowed ?? false;
   }
 
   /** Records that the user has tapped, clicked or typed in the page. */
@@ -39,10 +33,7 @@ export class UserActions {
 
   recordAppNavigation() {
     this._lastActionAt = Date.now();
-    this._recentActions = [
-      ...this._recentActions.filter(({ at }) => isRecent(at)),
-      { at: this._lastActionAt, hasAllowedDownload: false },
-    ];
+    this._isDownloadAllowed = true;
   }
 
   onNewDocument() {
@@ -58,18 +49,13 @@ export class UserActions {
   }
 
   /**
-   * Returns a function for a file that the page requests now, to be called when the server sends the file, however late.
-   * That function returns whether a recent user action allows the download, and uses up the action, which allows only
-   * one.
+   * Returns whether the page may send the user a file without a question. The user's last action allows only one file, as
+   * in ordinary browsers, but without a time limit, as the server may be slow.
    */
-  createDownloadPermission(): () => boolean {
-    const recentActions = this._recentActions.filter(({ at }) => isRecent(at));
-    return () => {
-      // Leaves earlier actions to files that were requested before this one.
-      const action = recentActions.findLast(({ hasAllowedDownload }) => !hasAllowedDownload);
-      if (action) action.hasAllowedDownload = true;
-      return action !== undefined;
-    };
+  consumeDownloadPermission(): boolean {
+    const isAllowed = this._isDownloadAllowed;
+    this._isDownloadAllowed = false;
+    return isAllowed;
   }
 
   /** Records a click or key press that opens a link in a new tab, which Shift brings to the front. */

@@ -261,8 +261,8 @@ export type WebViewEvent = { viewId: string } & (
   /** Scripts of the web page have received data, so its content may change. */
   | { is: "fetched" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
-  /** A download has begun. `byTap`: the user interacted with the web page just before. */
-  | { is: "download"; id: string; url: string; name: string; mime: string; length: number; byTap: boolean }
+  /** A download has begun. `byTap`: the first one since the user has last interacted with the web page. */
+  | { is: "download"; id: string; url: string; name: string; mime: string; byTap: boolean }
   | {
       is: "downloadProgress";
       id: string;

@@ -61,7 +61,6 @@ const startDownload = (event: Partial<WebViewEvent>) => {
     url: "https://a.test/a.txt",
     name: "a.txt",
     mime: "",
-    length: 0,
     byTap: true,
   };
   return downloadsModule(page).onOtherEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
