@@ -877,7 +877,7 @@ test("downloads and uploads files", async () => {
   await views.setSettings(id, { allowDownloads: false });
   viewEvents = [];
   await views.evaluate(id, "a.click()");
-  await waitForEvent(id, "progress", ({ percent }) => percent === 100);
+  await waitForEvent(id, "loadPhase", ({ phase }) => phase === "ended");
   expect(viewEvents.some(({ is }) => is === "download")).toBe(false);
 });
 

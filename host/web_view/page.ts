@@ -514,7 +514,7 @@ export class Page {
         state: "waiting",
       };
       this._setShouldDelayFreezing(true);
-      this.emit({ is: "progress", percent: 10 });
+      this.emit({ is: "loadPhase", phase: "requested" });
       // Leaves out navigations by the web page, which must not be repeated. Only web pages open blob URLs.
       if (!this.navigation.isByWebPage && !url.startsWith("blob:")) this.startStalledNavigationTimer(url);
     });
@@ -537,13 +537,13 @@ export class Page {
       this._endPendingHistoryStep();
       this._emitAddressAndHistory();
     });
-    session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
+    session.on("Page.domContentEventFired", () => this.emit({ is: "loadPhase", phase: "documentReady" }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== targetId || this.navigation.state === "ended") return;
       this.stopStalledNavigationTimer();
       const hasNewDocument = this.navigation.state === "loading";
       this.navigation.state = "ended";
-      this.emit({ is: "progress", percent: 100 });
+      this.emit({ is: "loadPhase", phase: "ended" });
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
       if (hasNewDocument) this.emit({ is: "loadStop", url: this.url });
       this._endPendingHistoryStep();
@@ -605,7 +605,7 @@ export class Page {
     this.scrollPositions.onNewDocument(this.navigation.type === "historyStep");
     this.events.emit("newDocument", undefined);
     this.emit({ is: "loadStart", url, ...(requestedUrl !== url && { redirectedFrom: requestedUrl }) });
-    this.emit({ is: "progress", percent: 30 });
+    this.emit({ is: "loadPhase", phase: "started" });
     this._emitAddressAndHistory();
     if (frame.unreachableUrl) unawaited(this._emitLoadError(url), "web view");
   }

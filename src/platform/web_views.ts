@@ -238,11 +238,20 @@ export interface WebPageDialogAnswer {
 }
 
 /**
+ * How far a web page has loaded, in this order:
+ * - "requested": the old document is still there.
+ * - "started": the new document has replaced the old one.
+ * - "documentReady": the document is complete, except for pictures and the like.
+ * - "ended": also if the request has brought no new document, e.g. for a download.
+ */
+export type LoadPhase = "requested" | "started" | "documentReady" | "ended";
+
+/**
  * Something that happened in a view, emitted as the event "webView". At "loadStart" the new document exists and its
  * scripts begin to run.
  */
 export type WebViewEvent = { viewId: string } & (
-  | { is: "progress"; percent: number }
+  | { is: "loadPhase"; phase: LoadPhase }
   /** `redirectedFrom`: the first URL on the same site, if its server has redirected the browser to another one. */
   | { is: "loadStart"; url: string; redirectedFrom?: string }
   | { is: "loadStop"; url: string }

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { WebPageInAnyBrowser } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
-import type { WebViewEvent } from "../../platform/web_views.ts";
+import type { LoadPhase, WebViewEvent } from "../../platform/web_views.ts";
 import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
 import { type GamePageKindAndId, getGamePage } from "../../services/game_page.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
@@ -54,9 +54,8 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   get requestedOrCurrentUrl(): string {
     return this.webPageState.requestedOrCurrentUrl;
   }
-  /** Loading progress of the web page, from 0 to 1. */
-  get loadedPageFraction(): number {
-    return this.webPageState.loadedPageFraction;
+  get loadPhase(): LoadPhase {
+    return this.webPageState.loadPhase;
   }
   get pageTitle(): string {
     return this.attackNavigator.visibleTargetName ?? this._webPageTitle;
@@ -112,7 +111,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   private _onEvent(event: WebViewEvent) {
     if (event.is === "title") this._webPageTitle = parseTitlesAndHeading({ documentTitle: event.title }).displayedTitle;
     if (event.is === "loadStart") this.profileCheck.refreshProfileUnlessRecent();
-    const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
+    const isLoadEvent = event.is === "loadStart" || event.is === "loadPhase" || event.is === "loadStop";
     if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this.#chatHighlightModule.onLoadStop?.(event.url), "chat");
   }

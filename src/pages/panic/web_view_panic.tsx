@@ -12,6 +12,7 @@ import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
 import { AttackSeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx";
+import { LoadBar } from "../../widgets/webviews/page/load_bar.tsx";
 import { useBarSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
@@ -29,16 +30,14 @@ const WebViewPanic = observer((series: ChainingPayload) => {
   const browser = the("WebViewProvider");
   const isCoveredByBrowser = browser.browserShowInForeground && !browser.webViewSplitActive;
   const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCoveredByBrowser;
-  const { controller, errorMessage, loadedPageFraction } = browserState.webPageState;
+  const { controller, errorMessage } = browserState.webPageState;
   return (
     <PageFrame
       title=""
       customBarContent={<PanicBrowserBar page={browserState} />}
       fixedContent={
         <>
-          <div className="k-load">
-            {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}
-          </div>
+          <LoadBar page={browserState.webPageState} />
           <div className="k-panels" data-theme="extraDark">
             {browserState.attackNavigator.isChainPanelShown && <ChainWidget />}
             <ProfileCheckCard check={browserState.profileCheck} />

@@ -7,6 +7,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { EmptyMessage } from "../../common/status_messages.tsx";
+import { LoadBar } from "../page/load_bar.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { WebPageOutsideTabsState } from "./web_page_state.ts";
 
@@ -22,7 +23,7 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
     () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessWordInHtml: () => close("success") } : {}),
   );
   useEffect(() => page.dispose, [page]);
-  const { controller, errorMessage, loadedPageFraction } = page;
+  const { controller, errorMessage } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
   return (
     <Dialog
@@ -31,9 +32,7 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
       slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}
     >
       {title && <h2 className="k-cut">{title}</h2>}
-      <div className="k-load">
-        {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}
-      </div>
+      <LoadBar page={page} />
       <div>
         {errorMessage === null ? (
           <PictureView

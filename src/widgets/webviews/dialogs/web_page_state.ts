@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
-import type { WebViewEvent } from "../../../platform/web_views.ts";
+import type { LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
@@ -17,8 +17,7 @@ interface PageCallbacks {
 /** A web page outside the browser's tabs. Its view is closed when it is disposed or the app is reloaded. */
 export class WebPageOutsideTabsState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
-  /** Load progress, from 0 to 1. */
-  loadedPageFraction = 0;
+  loadPhase: LoadPhase = "requested";
   currentUrl = "";
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
@@ -115,10 +114,10 @@ export class WebPageOutsideTabsState {
       this.#pendingUrlFromApp = "";
     }
     // Resets the requested address also if loading ends without a new document, e.g. for a download.
-    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this.#pendingUrlFromPage = "";
-    if (event.is === "progress") this.loadedPageFraction = event.percent / 100;
+    if (event.is === "loadStart" || (event.is === "loadPhase" && event.phase === "ended"))
+      this.#pendingUrlFromPage = "";
+    if (event.is === "loadPhase") this.loadPhase = event.phase;
     else if (event.is === "loadStop") {
-      this.loadedPageFraction = 1;
       if (onSuccessWordInHtml) unawaited(this._reportIfSuccessWordInHtml(onSuccessWordInHtml), "success");
     } else if (event.is === "rendererGone") {
       if (this.#crashReloadLimiter.tryAcquire()) this.reload();

@@ -170,10 +170,10 @@ test("logs in on the next page if the user opens one during the request", async 
 
 test("checks the login as soon as the document exists, and again after the load", () => {
   const assessErrorCases = vi.fn();
-  const openPage = observable({ isVisible: true, loadedPageFraction: 0 });
+  const openPage = observable({ isVisible: true, loadPhase: "requested" });
   const { dispose } = loginRecoveryModule(Object.assign(openPage, { assessErrorCases }) as unknown as TabPage);
-  const callCounts = [0.3, 0.8, 1].map((loadedPageFraction) => {
-    runInAction(() => Object.assign(openPage, { loadedPageFraction }));
+  const callCounts = ["started", "documentReady", "ended"].map((loadPhase) => {
+    runInAction(() => Object.assign(openPage, { loadPhase }));
     return assessErrorCases.mock.calls.length;
   });
   expect(callCounts).toEqual([0, 1, 2]);

@@ -7,7 +7,7 @@ import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
-import { documentReadyPercent } from "./script_module.ts";
+import { isDocumentReady } from "./script_module.ts";
 
 /** What a page of the game shows about the login. */
 interface LoginState {
@@ -182,9 +182,8 @@ export class LoginRecovery {
  */
 export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => (page.isVisible && hasNativeLogin() ? page.loadedPageFraction * 100 : 0),
-    (loadedPercent) =>
-      loadedPercent >= documentReadyPercent && unawaited(() => page.assessErrorCases?.(), "game login"),
+    () => (page.isVisible && hasNativeLogin() ? page.loadPhase : null),
+    (phase) => phase && isDocumentReady(phase) && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
   return { dispose: stopReaction };
 }

@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
-import type { WebViewEvent } from "../../../platform/web_views.ts";
+import type { LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebPageCallHandler } from "../../../providers/web_view/view_handlers.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePageKind, GamePageKindAndId } from "../../../services/game_page.ts";
@@ -22,8 +22,7 @@ export interface TabPage extends WebViewPage {
   /** The game's page that is open; null if the app has no tool for it. A page with a foreign shop is a travel page. */
   readonly currentGamePage: GamePageKindAndId | null;
   readonly foreignContent: ForeignContent | null;
-  /** Load progress, from 0 to 1. */
-  readonly loadedPageFraction: number;
+  readonly loadPhase: LoadPhase;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
@@ -59,8 +58,8 @@ export interface PageModule {
 
   /** Called when a new document starts loading. Its content is still the old one or empty. */
   onLoadStart?(url: string): void | Promise<void>;
-  /** Called with the load progress in percent. */
-  onProgress?(percent: number): void | Promise<void>;
+  /** Called when the document is complete, except for pictures and the like. */
+  onDocumentReady?(): void | Promise<void>;
   /** Called once for each document, when it has loaded. */
   onLoadStop?(url: string): void | Promise<void>;
   /**

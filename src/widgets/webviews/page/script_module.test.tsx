@@ -35,7 +35,7 @@ test("runs a setting's script from each page load on, and applies changes of the
   setMark("");
   expect(getTitleAfterClick()).toBe("");
   // Simulates a document whose pictures are still loading.
-  runInAction(() => Object.assign(page, { loadedPageFraction: 0.8 }));
+  runInAction(() => Object.assign(page, { loadPhase: "documentReady" }));
   setMark("c");
   expect(getTitleAfterClick()).toBe("c");
   module.dispose?.();
@@ -52,7 +52,7 @@ test("runs a script for certain pages of the game before their pictures load, an
       getArgumentsIfEnabled: () => [],
       pageScript: () => {},
     })(page);
-    for (const percent of [10, 90]) await module.onProgress?.(percent);
+    await module.onDocumentReady?.();
     module.dispose?.();
     return executedScripts.splice(0).length;
   };

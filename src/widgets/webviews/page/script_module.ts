@@ -1,4 +1,5 @@
 import { compareStructural, reaction } from "mobx";
+import type { LoadPhase } from "../../../platform/web_views.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import type { GamePageKind } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -25,11 +26,10 @@ interface ScriptModuleOptions<A extends unknown[]> {
   idAndVersionForRemoteUpdate?: { id: string; version: string };
 }
 
-/** Load progress in percent from which on the document exists. */
-export const documentReadyPercent = 80;
+export const isDocumentReady = (phase: LoadPhase) => phase === "documentReady" || phase === "ended";
 
 type CreateScriptModuleForPage = (
-  page: Pick<TabPage, "isOnGame" | "currentGamePage" | "loadedPageFraction" | "runScript">,
+  page: Pick<TabPage, "isOnGame" | "currentGamePage" | "loadPhase" | "runScript">,
 ) => PageModule;
 
 /**
@@ -72,9 +72,7 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
     const stopReaction = reaction(
       getWantedArguments,
       (scriptArguments) => {
-        // Runs the script only if the web page already has a document.
-        if (page.loadedPageFraction * 100 >= documentReadyPercent)
-          unawaited(applyToPage(scriptArguments), uniqueScriptName);
+        if (isDocumentReady(page.loadPhase)) unawaited(applyToPage(scriptArguments), uniqueScriptName);
       },
       { equals: compareStructural },
     );
@@ -83,9 +81,7 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
       if (scriptArguments) await applyToPage(scriptArguments);
     };
     return {
-      async onProgress(percent) {
-        if (gamePages && percent >= documentReadyPercent && percent < 100) await runScript();
-      },
+      onDocumentReady: gamePages && runScript,
       onLoadStop: runScript,
       // Applies the setting again, as it may have changed while no app was connected to the web page.
       onAppReloaded: () => applyToPage(getWantedArguments()),

@@ -34,7 +34,7 @@ export function applyAppThemeToWebsiteModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => page.isVisible && browser.pendingWebThemeChange !== "",
     // Skips a page that is still loading, as it gets the theme from `onLoadStop`.
-    (isDue) => isDue && page.loadedPageFraction === 1 && unawaited(applyTheme(), "web theme"),
+    (isDue) => isDue && page.loadPhase === "ended" && unawaited(applyTheme(), "web theme"),
   );
   return {
     onLoadStop: applyTheme,

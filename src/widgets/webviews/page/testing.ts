@@ -16,7 +16,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
     {
       currentUrl: "",
       pageTitle: "",
-      loadedPageFraction: 1,
+      loadPhase: "ended",
       isOnGame: true,
       isVisible: true,
       get currentGamePage(): GamePageKindAndId | null {

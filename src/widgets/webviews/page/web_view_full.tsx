@@ -28,6 +28,7 @@ import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { isBrowserUsingKeyboard } from "../screen/browser_shortcuts.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
 import { BlockedPageNotice } from "./blocked_page_notice.tsx";
+import { LoadBar } from "./load_bar.tsx";
 import { PageBarButtons, PagePanels } from "./page_tools.tsx";
 import { useBarSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -54,7 +55,7 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
   return (
     <div className="k-web">
       {appBarTop && appBar}
-      {loadBarBrowser && <ProgressBar page={page} />}
+      {loadBarBrowser && <LoadBar page={page} />}
       <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
         <LivePictureOrMessage page={page} shown={isShown} />
@@ -108,12 +109,6 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
     </>
   );
 });
-
-const ProgressBar = observer(({ page }: { page: WebViewFullState }) => (
-  <div className="k-load">
-    {page.loadedPageFraction < 1 && <i style={{ transform: `scaleX(${page.loadedPageFraction})` }} />}
-  </div>
-));
 
 /** Shows or hides the tab bar after a swipe. The first time, a dialog explains how to get the tabs back. */
 function toggleTabBar() {

@@ -403,8 +403,8 @@ test("restores the scroll position after a reload of the same page, and requests
   page.loadUrl(getGameUrl(cityPath));
   platform.context.emitToHostAndClient("webView", {
     viewId: page.engineViewLifecycle.id!,
-    is: "progress",
-    percent: 10,
+    is: "loadPhase",
+    phase: "requested",
   });
   await waitForEvents();
   await page.reloadFromOutside();

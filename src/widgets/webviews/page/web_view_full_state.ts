@@ -6,7 +6,7 @@ import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
-import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
+import type { HistoryDirection, HitResult, LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
@@ -35,8 +35,6 @@ import { TabAddressReporter } from "./tab_address_reporter.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
 const maxScriptResponseMs = 500;
-/** Load progress while the requested page hasn't responded yet. */
-const progressBeforeResponse = 0.1;
 
 /**
  * Marks a new document, and returns true only once for each. After a reload of the app, open web pages still have the
@@ -56,8 +54,7 @@ export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
   currentUrl = "";
   urlBeforeRedirect = "";
-  /** Load progress, from 0 to 1. */
-  loadedPageFraction = 0;
+  loadPhase: LoadPhase = "requested";
   foreignContent: ForeignContent | null = null;
   chatRemovalActive: boolean;
   wasChatRemovedBeforeFullScreen = false;
@@ -226,6 +223,7 @@ export class WebViewFullState implements TabPage {
     }
     this.historyReporter.setReplacedUrls(replacedUrls);
     this.currentUrl = url;
+    this.loadPhase = "started";
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(returnUndefined);
     this._isWebPageFullScreen = (await this.runScript("document.fullscreenElement !== null")) === true;
@@ -257,7 +255,7 @@ export class WebViewFullState implements TabPage {
   private _onEvent(event: WebViewEvent) {
     if (this.#isDisposed) return;
     if (event.is === "loadStart") this._onLoadStart(event);
-    else if (event.is === "progress") this._onProgress(event.percent);
+    else if (event.is === "loadPhase") this._onLoadPhase(event.phase);
     else if (event.is === "replacedUrls") this.historyReporter.setReplacedUrls(event.urls);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
@@ -291,7 +289,6 @@ export class WebViewFullState implements TabPage {
     // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
-    this.loadedPageFraction = 0;
     this._isWebPageFullScreen = false;
     this.currentUrl = url;
     // Keeps the previous address during an automatic login, which returns to that address.
@@ -304,17 +301,10 @@ export class WebViewFullState implements TabPage {
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
-  private _onProgress(percent: number) {
-    // Moves the progress bar only forward, except when another page is requested. The user then sees at once that their
-    // tap worked.
-    const newProgress = percent / 100;
-    if (
-      newProgress >= this.loadedPageFraction ||
-      newProgress <= progressBeforeResponse ||
-      this.loadedPageFraction <= progressBeforeResponse
-    )
-      this.loadedPageFraction = newProgress;
-    this._forEachModule((module) => module.onProgress?.(percent));
+  private _onLoadPhase(phase: LoadPhase) {
+    // Ignores the old document while another page is requested, and a loaded document that the web page rewrites.
+    if (phase !== "documentReady" || this.loadPhase === "started") this.loadPhase = phase;
+    if (phase === "documentReady") this._forEachModule((module) => module.onDocumentReady?.());
   }
 
   private _onAddressChanged(url: string) {
@@ -330,7 +320,7 @@ export class WebViewFullState implements TabPage {
     const { controller } = this;
     if (!controller) return;
     this.hasLoadedPage = true;
-    this.loadedPageFraction = 1;
+    this.loadPhase = "ended";
     this.currentUrl = url;
     this.historyReporter.onLoadStop(url);
     this.textSearch.repeatSearchAfterPageLoad();
@@ -462,7 +452,7 @@ export class WebViewFullState implements TabPage {
   }
 
   get requestedOrCurrentUrl(): string {
-    return (this.loadedPageFraction <= progressBeforeResponse && this.#urlAwaitingLoadStart) || this.currentUrl;
+    return (this.loadPhase === "requested" && this.#urlAwaitingLoadStart) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
@@ -474,7 +464,7 @@ export class WebViewFullState implements TabPage {
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.loadedPageFraction <= progressBeforeResponse && this.#urlAwaitingLoadStart !== "";
+    const isOtherPageLoading = this.loadPhase === "requested" && this.#urlAwaitingLoadStart !== "";
     if (isOtherPageLoading) await this.controller?.view.loadUrl(this.#urlAwaitingLoadStart);
     else await this.controller?.view.reload();
   }
@@ -487,7 +477,7 @@ export class WebViewFullState implements TabPage {
     }
     if (!this.controller) return;
     // Leaves out a page that is still being requested.
-    if (this.loadedPageFraction > progressBeforeResponse) this.#scrollRestoreUrl = this.currentUrl;
+    if (this.loadPhase !== "requested") this.#scrollRestoreUrl = this.currentUrl;
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }

@@ -26,7 +26,7 @@ export function chatVisibilityModule(page: TabPage): PageModule {
     isButtonShownInAttackSeries: true,
     BarButton: observer(() => browser.chatRemovalEnabledGlobal && <ToggleChatButton page={page} />),
     onLoadStart: hideChatIfWanted,
-    onProgress: hideChatIfWanted,
+    onDocumentReady: hideChatIfWanted,
     onLoadStop: hideChatIfWanted,
     dispose: stopReaction,
   };

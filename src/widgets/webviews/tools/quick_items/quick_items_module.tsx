@@ -32,7 +32,7 @@ export function quickItemsModule(page: TabPage): PageModule {
   const picker = new InPageItemPickerController(page);
   const isPanelVisible = () =>
     page.currentGamePage?.kind === "items" &&
-    page.loadedPageFraction === 1 &&
+    page.loadPhase === "ended" &&
     page.isVisible &&
     settings.quickItemsEnabled &&
     quickItemsProvider.isLoaded;
