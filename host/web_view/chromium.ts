@@ -99,7 +99,7 @@ export class Chromium {
     browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       const page = this.pages.get(targetId);
       page?.markCrashedAndReportToClient(status === "crashed");
-      if (page === this._helperPage) page?.startNavigationForApp("Page.reload");
+      if (page === this._helperPage) page?.navigation.startForApp("Page.reload");
     });
     browserSession.post("Target.setDiscoverTargets", { discover: true });
     await browserSession.send("Target.setAutoAttach", {

@@ -10,8 +10,7 @@ const webUrlPattern = /^https?:/;
 interface PageForScripts {
   readonly targetId: string;
   readonly session: ProtocolSession;
-  readonly isFormResponse: boolean;
-  readonly url: string;
+  readonly navigation: { readonly url: string; readonly isFormResponse: boolean };
   readonly mainWorld: object | undefined;
   evaluate(expression: string, world?: object): Promise<unknown>;
 }
@@ -68,10 +67,10 @@ export class PageClientScripts {
   }
 
   private async _installScripts() {
-    const { session, isFormResponse } = this._page;
+    const { session, navigation } = this._page;
     // Keeps the scripts with which a form's popup was created until its first document has loaded, as that document
     // would ignore newly installed ones.
-    if (isFormResponse && !this._hasEverLoadedWebDocument) return;
+    if (navigation.isFormResponse && !this._hasEverLoadedWebDocument) return;
     const startScripts = this._scripts.filter(({ runAt }) => runAt === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
     const firstNewIndex = startScripts.findIndex((script) => !this._installedScriptIds.has(script));
@@ -95,9 +94,9 @@ export class PageClientScripts {
    * such a check would use there.
    */
   private _runScriptsAfterLoad() {
-    const { url, mainWorld } = this._page;
+    const { navigation, mainWorld } = this._page;
     const scriptsToRun = this._scriptsAfterLoad.filter(
-      (script) => script.runAt === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, url),
+      (script) => script.runAt === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, navigation.url),
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;

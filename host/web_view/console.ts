@@ -1,4 +1,4 @@
-import type { PageEvent } from "./page.ts";
+import type { PageEvent } from "./page_events.ts";
 import type { EventParams, ProtocolSession } from "./protocol.ts";
 
 type ConsoleValue = EventParams<"Runtime.consoleAPICalled">["args"][number];

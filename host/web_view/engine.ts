@@ -253,7 +253,7 @@ export class Engine {
           page.isClosed ||
           page.hasCrashedOrHung ||
           page.isFrozen === shouldFreeze ||
-          (shouldFreeze && page.shouldDelayFreezing)
+          (shouldFreeze && page.navigation.shouldDelayFreezing)
         )
           return;
         page.isFrozen = shouldFreeze;

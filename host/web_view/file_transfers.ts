@@ -8,7 +8,8 @@ import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
 import { getTemporaryFolder } from "../services/files.ts";
 import type { Chromium } from "./chromium.ts";
-import type { Page, PageEvent } from "./page.ts";
+import type { Page } from "./page.ts";
+import type { PageEvent } from "./page_events.ts";
 import { maxAllowedUrlLength, removeFragment } from "./requests.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
@@ -89,7 +90,7 @@ export class FileTransfers {
     });
     browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
-      page?.stopStalledNavigationTimer();
+      page?.navigation.stopStalledNavigationTimer();
       const byTap = page?.userActions.consumeDownloadPermission() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.

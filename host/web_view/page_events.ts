@@ -1,5 +1,10 @@
+import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
+
+type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
+/** An event for the client, without the id of the page's view. */
+export type PageEvent = DistributiveOmit<WebViewEvent, "viewId">;
 
 /** Events of a page for other parts of the host. */
 export interface PageEvents {

@@ -42,7 +42,7 @@ export class PageSettingsApplier {
         buildUserAgentOverride(this._chromiumVersion, this._phoneInUserAgent, newSettings.agentSuffix),
       );
     }
-    const canShowBackground = this._page.isStillBlank && !this._isBlankPopup;
+    const canShowBackground = this._page.navigation.isStillBlank && !this._isBlankPopup;
     if (canShowBackground && newSettings.background !== previousSettings.background) {
       const [r, g, b] = [16, 8, 0].map((shift) => (newSettings.background >>> shift) & 255);
       // Uses an opaque colour, as JPEG pictures would show a transparent one as black.
@@ -69,7 +69,7 @@ export class PageSettingsApplier {
   /** Applies the settings that depend on the document to a new one. */
   onNewDocument() {
     // Removes the app's background colour, as web pages without colours expect the engine's white behind black text.
-    if (!this._page.isStillBlank) this._page.session.post("Emulation.setDefaultBackgroundColorOverride");
+    if (!this._page.navigation.isStillBlank) this._page.session.post("Emulation.setDefaultBackgroundColorOverride");
     // Repeats the initial scale, as Chromium resets it with each document.
     if (this._appliedSettings.initialScale) this._setScale(this._appliedSettings.initialScale);
   }

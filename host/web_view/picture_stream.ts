@@ -253,8 +253,8 @@ export class PictureStream {
     if (!source) return;
     this._reportDocumentIfInPicture(source);
     // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
-    if (source.reportedDocumentNumber !== source.page.documentNumber)
-      this._restartIfNoPicture(1, source.page.documentFirstPaintedAt);
+    if (source.reportedDocumentNumber !== source.page.navigation.documentNumber)
+      this._restartIfNoPicture(1, source.page.navigation.documentFirstPaintedAt);
   }
 
   /**
@@ -262,7 +262,7 @@ export class PictureStream {
    * one.
    */
   private _reportDocumentIfInPicture(source: Source) {
-    const { documentNumber: document, documentFirstPaintedAt } = source.page;
+    const { documentNumber: document, documentFirstPaintedAt } = source.page.navigation;
     if (
       source.reportedDocumentNumber === document ||
       documentFirstPaintedAt === undefined ||
@@ -278,7 +278,7 @@ export class PictureStream {
       view: source.shownView.clientViewNumber,
       document,
       from: this._lastPictureNumber,
-      isLed: source.page.isAppNavigationPending,
+      isLed: source.page.navigation.isAppNavigationPending,
     });
   }
 

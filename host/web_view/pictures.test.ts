@@ -13,6 +13,7 @@ afterEach(() => void vi.useRealTimers());
 /** A page whose pictures are texts. Like the real engine, it skips changes while two pictures are unacknowledged. */
 class FakePage {
   isInFront = true;
+  readonly navigation = {};
   screencastStartCount = 0;
   private _text = "at rest";
   private _unacknowledgedCount = 0;

@@ -36,7 +36,7 @@ interface LivePage {
 
 /** Whether the user saw the page's current document, not a former one or one that the app is replacing. */
 const isForCurrentDocument = ({ page }: LivePage, { seen }: LiveViewRequest) =>
-  !page.isAppNavigationPending && seen?.document === page.documentNumber;
+  !page.navigation.isAppNavigationPending && seen?.document === page.navigation.documentNumber;
 
 /**
  * Whether the user touches, clicks, scrolls or types in the page. False for a mouse that only moves, and for released
@@ -158,7 +158,7 @@ class PictureConnection {
 
   private _handleInput(livePage: LivePage, request: InputRequest) {
     const { page, inputHandler, pressQueue, messages } = livePage;
-    if (isPageUse(request)) page.scrollPositions.onPageUsed();
+    if (isPageUse(request)) page.navigation.scrollPositions.onPageUsed();
     this._pictureStream.onUserInput(request.is === "wheel" || (request.is === "touch" && request.type === "move"));
     if (request.is === "touch") pressQueue.sendOrQueueRequest(request);
     else if (request.is === "mouse") {

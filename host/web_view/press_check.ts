@@ -35,17 +35,17 @@ export class PressCheck {
     seen: SeenPictureAndDocumentNumbers | undefined,
     pressSentAt: number | undefined,
   ): Promise<PressShiftOrMiss> {
-    if (!seen?.picture || page.isAppNavigationPending) return "missed";
+    if (!seen?.picture || page.navigation.isAppNavigationPending) return "missed";
     const timeSpans = this._history.getTimeSpansOfSeenPictures(seen.picture, pressSentAt);
-    const isSeenDocument = () => seen.document === page.documentNumber;
+    const isSeenDocument = () => seen.document === page.navigation.documentNumber;
     let shiftOrMiss: PressShiftOrMiss | undefined;
     if (timeSpans.length > 0 && isSeenDocument())
       shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
     if (!shiftOrMiss || !isSeenDocument()) shiftOrMiss = await this._findShiftOfRepeatedPress(page, x, y);
-    if (page.isAppNavigationPending) return "missed";
+    if (page.navigation.isAppNavigationPending) return "missed";
     if (typeof shiftOrMiss === "object" && shiftOrMiss.elementDescription) {
       const { elementDescription } = shiftOrMiss;
-      this._lastPress = { page, url: page.url, x, y, elementDescription };
+      this._lastPress = { page, url: page.navigation.url, x, y, elementDescription };
     }
     return shiftOrMiss;
   }
@@ -82,8 +82,8 @@ export class PressCheck {
     if (lastPress?.page !== page || Math.hypot(x - lastPress.x, y - lastPress.y) > maxRepeatedPressDistance)
       return "missed";
     const deadline = performance.now() + reloadedPagePaintTimeoutMs;
-    while (page.url === lastPress.url && performance.now() < deadline) {
-      const isPainted = page.documentFirstPaintedAt !== undefined;
+    while (page.navigation.url === lastPress.url && performance.now() < deadline) {
+      const isPainted = page.navigation.documentFirstPaintedAt !== undefined;
       // A navigating page answers only from its next document.
       if (page.navigation.state !== "waiting") {
         const shiftOrMiss = await withTimeout(

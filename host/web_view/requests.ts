@@ -138,7 +138,7 @@ export class RequestInterceptor {
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
       if (this.httpLogins.needsRetryWithoutDummyLogin(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
-        page.startNavigationForApp("Page.navigate", {
+        page.navigation.startForApp("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
           referrer: request.headers.Referer,
         });
@@ -151,21 +151,18 @@ export class RequestInterceptor {
         refuseRequest();
         page.reportOtherProgramUrl(redirectTarget, true);
         // Closes a tab that was opened only for another program's URL, as it would stay empty.
-        if (page.opener && page.isStillBlank) page.emit({ is: "closeWindow" });
+        if (page.opener && page.navigation.isStillBlank) page.emit({ is: "closeWindow" });
         return;
       }
-      if (redirectTarget) page.onRedirected(request.url, redirectTarget);
-      else page.isFormResponse = request.method !== "GET";
-      // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
-      // again. A request of the web page itself may have spent something in the game, and must not be repeated.
-      if (!redirectTarget && !page.navigation.isByWebPage)
-        page.startStalledNavigationTimer(request.url + (request.urlFragment ?? ""));
+      if (redirectTarget) page.navigation.onRedirected(request.url, redirectTarget);
+      else page.navigation.isFormResponse = request.method !== "GET";
+      if (!redirectTarget) page.navigation.startStalledNavigationTimer(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
 
     // The old document has allowed the navigation. The server may take as long as it needs.
-    page.stopStalledNavigationTimer();
+    page.navigation.stopStalledNavigationTimer();
     const providedHtml = this.takeNextDocumentHtml(page, request.url);
     if (providedHtml !== undefined) {
       browserSession.post("Fetch.fulfillRequest", {
@@ -186,7 +183,7 @@ export class RequestInterceptor {
     // is off, else show an error. A redirect would fail, as the engine looks for its target only in the cache.
     if (page.navigation.type === "historyStep" && request.method !== "GET") {
       refuseRequest();
-      page.startNavigationForApp("Page.navigate", { url: request.url + (request.urlFragment ?? "") });
+      page.navigation.startForApp("Page.navigate", { url: request.url + (request.urlFragment ?? "") });
       return;
     }
     if (request.url.length + (request.urlFragment?.length ?? 0) > maxAllowedUrlLength) {
@@ -200,7 +197,7 @@ export class RequestInterceptor {
       return;
     }
     if (!page.viewId) {
-      page.isFormResponse = request.method !== "GET";
+      page.navigation.isFormResponse = request.method !== "GET";
       if (!(await this._callbacks.offerNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
         refuseRequest();
@@ -237,7 +234,7 @@ export class RequestInterceptor {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
     } else {
       this._cookiesOfRestartedWindows.set(page, headers.Cookie ?? "");
-      page.startNavigationForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+      page.navigation.startForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
     }
   }
 

@@ -108,8 +108,8 @@ export class View {
     const historyEntry = historyDirection && (await this._findHistoryEntry(address, historyDirection));
     // Stops if another URL was requested while the engine was asked for the history.
     if (loadNumber !== this._lastLoadNumber) return;
-    if (historyEntry) page.startNavigationForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
-    else page.startNavigationForApp("Page.navigate", { url: address });
+    if (historyEntry) page.navigation.startForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    else page.navigation.startForApp("Page.navigate", { url: address });
   }
 
   /**
@@ -128,22 +128,22 @@ export class View {
     const page = await this._getOrCreateRunningPage();
     const { requestInterceptor } = await this._getOrStartEngine();
     requestInterceptor.setNextDocumentHtml(page, address, html);
-    page.startNavigationForApp("Page.navigate", { url: address });
+    page.navigation.startForApp("Page.navigate", { url: address });
   }
 
   async reload() {
     const previousPage = this.page;
     const page = await this._getOrCreateRunningPage();
-    if (page === previousPage) page.startNavigationForApp("Page.reload");
-    else if (previousPage && previousPage.url !== "about:blank")
-      page.startNavigationForApp("Page.navigate", { url: previousPage.url });
+    if (page === previousPage) page.navigation.startForApp("Page.reload");
+    else if (previousPage && previousPage.navigation.url !== "about:blank")
+      page.navigation.startForApp("Page.navigate", { url: previousPage.navigation.url });
   }
 
   async navigateHistory(by: -1 | 1): Promise<boolean> {
     const { entries, currentIndex } = await this.getHistory();
     const historyEntry = entries[currentIndex + by];
     if (!historyEntry) return false;
-    this.runningPageOrThrow.startNavigationForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    this.runningPageOrThrow.navigation.startForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
     return true;
   }
 
@@ -221,13 +221,13 @@ export class View {
     const previousPage = this.page;
     const page = await engine.openBlankPage();
     // Keeps the URL for the next `reload`, as the new page may crash, too, before it has opened the URL.
-    if (previousPage) page.url = previousPage.url;
+    if (previousPage) page.navigation.url = previousPage.navigation.url;
     await this.attachPage(page, engine);
     if (previousPage) engine.closePage(previousPage);
   }
 
   private get _origin() {
-    return new URL(this.runningPageOrThrow.url).origin;
+    return new URL(this.runningPageOrThrow.navigation.url).origin;
   }
 
   private async _getDomStorageId(kind: LocalOrSession) {

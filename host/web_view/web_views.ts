@@ -36,9 +36,9 @@ export function createWebViewService(context: HostContext): WebViews {
     goForward: async (id) => getView(id).navigateHistory(1),
     async getUrl(id) {
       const { page } = getView(id);
-      return page && !page.hasCrashedOrHung && !page.isClosed ? page.url : null;
+      return page && !page.hasCrashedOrHung && !page.isClosed ? page.navigation.url : null;
     },
-    getReplacedUrls: async (id) => getView(id).page?.replacedUrls ?? [],
+    getReplacedUrls: async (id) => getView(id).page?.navigation.replacedUrls ?? [],
     getHtml: async (id) => getView(id).getHtml(),
 
     evaluate: async (id, source) => getRunningPage(id).evaluate(source),
@@ -49,7 +49,7 @@ export function createWebViewService(context: HostContext): WebViews {
     answerDialog: async (id, dialogNumber, answer) => getRunningPage(id).dialogs.answer(dialogNumber, answer),
 
     setSettings: async (id, settings) => getView(id).setSettings(settings),
-    restoreScroll: async (id) => getRunningPage(id).restoreScroll(),
+    restoreScroll: async (id) => getRunningPage(id).navigation.restoreScroll(),
     async highlightAllMatches(id, text) {
       const searchedPage = getRunningPage(id);
       await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });
