@@ -2342,13 +2342,13 @@ describe("live pictures and input", () => {
       let sendResponse: (response: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
       await views.loadUrl(id, "http://www.game.test/slow");
-      await waitForLiveViewEvent(screen, "led", ({ yes }) => yes);
+      await waitForLiveViewEvent(screen, "appNavigation", ({ isPending }) => isPending);
       tap(30);
       await waitForLiveViewEvent(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.receivedEvents.length = 0;
       sendResponse({ status: 204 });
-      await waitForLiveViewEvent(screen, "led", ({ yes }) => !yes);
+      await waitForLiveViewEvent(screen, "appNavigation", ({ isPending }) => !isPending);
       tap(30);
       await waitForResult(id, "pressed", ["Start fight"]);
     });

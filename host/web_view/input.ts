@@ -67,7 +67,7 @@ export class PageInput {
   private _possibleTapStartPoint: TouchPoint | undefined;
   /** For each of the last gestures: how far the host's clock was ahead of the client's when the gesture arrived. */
   private _lastClockDifferencesMs: number[] = [];
-  /** `turn` of the last typed input that the page has handled, and `turn` of the last one received from the client. */
+  /** Number of the last typed input that the page has handled, and of the last one received from the client. */
   lastHandledTypedInputNumber: number | undefined;
   private _lastTypedInputNumber = 0;
   /** Called when the page has handled all typed input. */
@@ -150,13 +150,13 @@ export class PageInput {
           );
         return;
       default: {
-        const turnNumber = "turn" in request ? request.turn : undefined;
-        if (turnNumber !== undefined) this._lastTypedInputNumber = turnNumber;
+        const typedInputNumber = "typedInputNumber" in request ? request.typedInputNumber : undefined;
+        if (typedInputNumber !== undefined) this._lastTypedInputNumber = typedInputNumber;
         this._enqueueTyping(async () => {
           await this._sendKeyOrEditRequest(request);
-          if (turnNumber === undefined) return;
+          if (typedInputNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
-          this._lastKeyPromise.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
+          this._lastKeyPromise.then(() => this._onTypedInputHandled(typedInputNumber)).catch(() => undefined);
         });
       }
     }
@@ -200,9 +200,9 @@ export class PageInput {
     return (time + Math.min(...this._lastClockDifferencesMs)) / 1000;
   }
 
-  private _onTypedInputHandled(turn: number) {
-    this.lastHandledTypedInputNumber = turn;
-    if (turn === this._lastTypedInputNumber) this.onAllTypingHandled?.();
+  private _onTypedInputHandled(typedInputNumber: number) {
+    this.lastHandledTypedInputNumber = typedInputNumber;
+    if (typedInputNumber === this._lastTypedInputNumber) this.onAllTypingHandled?.();
   }
 
   /** Sends typed input in its order, although some of it waits for the page. */

@@ -92,7 +92,7 @@ export class PageNavigation {
   /** Whether the web page has requested a navigation since its document or the app's last navigation began. */
   private _hasWebPageRequestedNavigation = false;
   /**
-   * The navigation by which the app is just leading the page to another address. Input for the old document is ignored
+   * The navigation by which the app is about to open another address. Input for the old document is ignored
    * meanwhile. Undefined during a reload.
    */
   private _pendingAppNavigation: { isHistoryStep: boolean } | undefined;
@@ -109,7 +109,7 @@ export class PageNavigation {
     this._listenToSession();
   }
 
-  /** Whether the app is just leading the page to another address. */
+  /** Whether the app is about to open another address in the page. */
   get isAppNavigationPending(): boolean {
     return this._pendingAppNavigation !== undefined;
   }

@@ -278,7 +278,7 @@ export class PictureStream {
       view: source.shownView.clientViewNumber,
       document,
       from: this._lastPictureNumber,
-      isLed: source.page.navigation.isAppNavigationPending,
+      isAppNavigationPending: source.page.navigation.isAppNavigationPending,
     });
   }
 

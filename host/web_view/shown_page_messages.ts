@@ -76,7 +76,7 @@ export class ShownPageMessages {
 
   private _reportAppNavigation() {
     const { page, clientViewNumber: view, sendEvent } = this._options;
-    sendEvent({ is: "led", view, yes: page.navigation.isAppNavigationPending });
+    sendEvent({ is: "appNavigation", view, isPending: page.navigation.isAppNavigationPending });
   }
 
   /**
@@ -109,7 +109,8 @@ export class ShownPageMessages {
         return;
       case "focus": {
         inputHandler.focusedWorld = message.field ? world : undefined;
-        const reportFocus = () => sendEvent({ ...message, view, turn: inputHandler.lastHandledTypedInputNumber });
+        const reportFocus = () =>
+          sendEvent({ ...message, view, typedInputNumber: inputHandler.lastHandledTypedInputNumber });
         // Repeats the message when all typed input is handled, as the page may report the focus before the engine
         // confirms the input.
         inputHandler.onAllTypingHandled = reportFocus;

@@ -9,8 +9,8 @@ import type { HitResult } from "./web_views.ts";
  * doesn't affect them.
  * - The host keeps no state for a closed socket: after a reconnect, the client sends "show" again and gets all current
  * states.
- * - Typed input carries a `turn`, counted from 1. "focus" has the last turn that the field's value includes. Until that
- * is the newest one, the client's copy of the field is ahead.
+ * - Typed input carries a `typedInputNumber`, counted from 1. "focus" has that of the last input that the field's value
+ * includes. Until that is the newest one, the client's copy of the field is ahead.
  * - User input refers to the picture that was on the screen (`seen`). A press only counts if the same element is
  * still there.
  * - Several views can be shown. Only the last one is live; the others keep their last picture until the views above
@@ -123,7 +123,7 @@ type LiveViewRequestBody =
       keyCode: number;
       repeat: boolean;
       modifiers: ModifierKeys;
-      turn?: number;
+      typedInputNumber?: number;
     }
   /**
    * Text that an input method is still composing, with the caret or selection inside it. `replace`: the part of the
@@ -136,15 +136,15 @@ type LiveViewRequestBody =
       start: number;
       end: number;
       replace?: { start: number; end: number };
-      turn?: number;
+      typedInputNumber?: number;
     }
   /**
    * Inserts a text and ends a composition. The text replaces the selection or the range `replace`. An empty text
    * deletes it.
    */
-  | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; turn?: number }
+  | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; typedInputNumber?: number }
   /** Moves the caret or selection in the focused field. */
-  | { is: "caret"; view: number; start: number; end: number; turn?: number }
+  | { is: "caret"; view: number; start: number; end: number; typedInputNumber?: number }
   /** Removes the focus from the web page's field, as the user has left the page. The page may already be paused. */
   | { is: "blur"; view: number }
   /**
@@ -221,17 +221,17 @@ export type LiveViewEvent =
    */
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: VisibleTextField[] }
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
-  | { is: "focus"; view: number; field: FocusedTextField | null; turn?: number }
+  | { is: "focus"; view: number; field: FocusedTextField | null; typedInputNumber?: number }
   /**
-   * Beginning with picture `from`, the document with this number is shown. `isLed`: the app is about to open another
-   * address in the view.
+   * Beginning with picture `from`, the document with this number is shown. `isAppNavigationPending`: see
+   * "appNavigation".
    */
-  | { is: "document"; view: number; document: number; from: number; isLed: boolean }
+  | { is: "document"; view: number; document: number; from: number; isAppNavigationPending: boolean }
   /**
    * Whether the app is about to open another address in this view. Until a new document is shown, the web page only
    * accepts scrolling. False: the web page stays.
    */
-  | { is: "led"; view: number; yes: boolean }
+  | { is: "appNavigation"; view: number; isPending: boolean }
   /**
    * A press had no effect. `reason`: "scrolls" if it only stopped a scrolling page; "busy" if the page didn't respond;
    * "disconnected" if it was lost with a former connection, so that text typed after it is ignored, too. Without a reason,

@@ -72,7 +72,7 @@ export class PictureState {
   pullDistance = 0;
   hasPicture = false;
   /** Whether the app is about to open another address in the web view. */
-  private _isAppOpeningAnotherWebPage = false;
+  private _isAppNavigationPending = false;
 
   #containerElement: HTMLElement | null = null;
   #canvas: HTMLCanvasElement | null = null;
@@ -202,7 +202,7 @@ export class PictureState {
       this.#textInputForwarder = null;
       this.#liveViewClient = null;
       this.#visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
-      this._isAppOpeningAnotherWebPage = false;
+      this._isAppNavigationPending = false;
       this.hasPicture = false;
     };
   }
@@ -214,7 +214,7 @@ export class PictureState {
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isAppOpeningAnotherWebPage || isNavigationPending(this.viewOptions.webViewId);
+    return this._isAppNavigationPending || isNavigationPending(this.viewOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get loadingPageNameOrUrl(): string | null {
@@ -323,7 +323,7 @@ export class PictureState {
     if (!nextDocument || this.#visiblePictureAndDocumentNumbers.picture < nextDocument.from) return;
     this.#nextDocument = null;
     this.#visiblePictureAndDocumentNumbers.document = nextDocument.document;
-    this._isAppOpeningAnotherWebPage = nextDocument.isLed;
+    this._isAppNavigationPending = nextDocument.isAppNavigationPending;
   }
 
   /**
@@ -352,11 +352,11 @@ export class PictureState {
 
   private _onLiveViewEvent(event: LiveViewEvent) {
     if (event.is === "fields") this.#visibleTextFields = event;
-    else if (event.is === "focus") this.#textInputForwarder?.syncWithPageField(event.field, event.turn);
+    else if (event.is === "focus") this.#textInputForwarder?.syncWithPageField(event.field, event.typedInputNumber);
     else if (event.is === "list") this.visibleSelectList = event;
     else if (event.is === "picker") this.visibleDateOrColorPicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
-    else if (event.is === "led") this._isAppOpeningAnotherWebPage = event.yes;
+    else if (event.is === "appNavigation") this._isAppNavigationPending = event.isPending;
     else if (event.is === "document") {
       this.#nextDocument = event;
       this._updateShownDocument();

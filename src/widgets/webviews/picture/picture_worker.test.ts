@@ -57,7 +57,7 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
   sendRequest(scrollRequest);
   sendRequest(pasteRequest);
   openConnection();
-  const typedRequest = { is: "insert", view: 1, text: "typed", turn: 1 } as const;
+  const typedRequest = { is: "insert", view: 1, text: "typed", typedInputNumber: 1 } as const;
   sendRequest(typedRequest);
   const sentTexts = [
     { ...pasteRequest, textNumber: 1, pressNumber: 0, sentAt },

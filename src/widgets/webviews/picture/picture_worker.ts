@@ -152,7 +152,7 @@ function sendToHost(request: LiveViewRequest) {
       if (pressSocket === connectedSocket) sentRequest.pressNumber = lastPressNumber;
     }
   }
-  if ("turn" in request || request.is === "paste") {
+  if ("typedInputNumber" in request || request.is === "paste") {
     Object.assign(sentRequest, { textNumber: ++lastTextNumber, pressNumber: lastPressNumber });
     textRequestsToRepeat = textRequestsToRepeat.filter(({ sentAt = now }) => now - sentAt < sentTextRetentionMs);
     textRequestsToRepeat.push(sentRequest);

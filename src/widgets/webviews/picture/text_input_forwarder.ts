@@ -12,7 +12,7 @@ import { findTextChange } from "./typed_text.ts";
 
 type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
 type SendRequest = (request: RequestWithoutLiveViewNumber) => void;
-type TypedInputRequest = Extract<RequestWithoutLiveViewNumber, { turn?: number }>;
+type TypedInputRequest = Extract<RequestWithoutLiveViewNumber, { typedInputNumber?: number }>;
 
 /** Maximum time after a keystroke until the page reports a text that includes it. */
 const maxPageTextLagMs = 250;
@@ -48,8 +48,8 @@ export class TextInputForwarder {
   private _activeHiddenInput: HiddenInput = this._textArea;
   private _pageField: FocusedTextField | null = null;
   /** Number of the last typed input that the page's field already contains, and number of the last one sent. */
-  private _lastSyncedInputNumber = 0;
-  private _lastSentInputNumber = 0;
+  private _lastSyncedTypedInputNumber = 0;
+  private _lastSentTypedInputNumber = 0;
   private _lastHiddenFieldText = "";
   private _lastHiddenFieldCaret = { start: 0, end: 0 };
   /** The word that an input method is composing; empty if there is none. */
@@ -136,7 +136,7 @@ export class TextInputForwarder {
   }
 
   private _sendTypedInput(request: TypedInputRequest) {
-    this._sendRequest({ ...request, turn: ++this._lastSentInputNumber });
+    this._sendRequest({ ...request, typedInputNumber: ++this._lastSentTypedInputNumber });
   }
 
   private get _hasFocus() {
@@ -286,13 +286,13 @@ export class TextInputForwarder {
   }
 
   /**
-   * Updates the hidden field to the field that has the focus in the web page. `turn`: number of the last typed input
-   * that the field contains.
+   * Updates the hidden field to the field that has the focus in the web page. `typedInputNumber`: number of the last
+   * typed input that the field contains.
    */
-  syncWithPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
+  syncWithPageField(field: FocusedTextField | null, typedInputNumber = Number.POSITIVE_INFINITY) {
     const previousField = this._pageField;
     this._pageField = field;
-    this._lastSyncedInputNumber = turn;
+    this._lastSyncedTypedInputNumber = typedInputNumber;
     if (!field) {
       // Keeps the hidden field while a tapped field is about to get the page's focus.
       if (this._pageFocusWaitTimer) return;
@@ -317,14 +317,14 @@ export class TextInputForwarder {
     }
     window.clearTimeout(this._delayedSyncFromPageTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
-    if (turn < this._lastSentInputNumber) return;
+    if (typedInputNumber < this._lastSentTypedInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
     const isSameText = field.value === this._lastHiddenFieldText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
     if ((this._composedText && this._startPositionOfSentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
       this._delayedSyncFromPageTimer = window.setTimeout(
-        () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
+        () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedTypedInputNumber),
         Math.max(staleTextWaitMs, 50),
       );
     } else if (!isSameText || staleTextWaitMs <= 0) {
