@@ -44,7 +44,6 @@ export async function runBenchmarkAndGetResults() {
       fetchAccessToken: async () => "bench",
       tabId: "bench",
       hasUserJustOpenedClient: true,
-      getStatus: () => ({ isVisible: true, isSilent: false }),
       clientDevice: {} as ClientDevice,
     });
     connections.push(connection);

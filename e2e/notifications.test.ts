@@ -73,8 +73,7 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
     tabId: "test",
     hasUserJustOpenedClient: true,
   };
-  const getStatus = () => ({ isVisible: true, isSilent: false });
-  const connection = new HostConnection({ ...options, getStatus, clientDevice: {} as never });
+  const connection = new HostConnection({ ...options, clientDevice: {} as never });
   try {
     await runWithPlatform(await connection.connectAndGetPlatform());
   } finally {

@@ -353,8 +353,8 @@ export class ClientConnections {
       tabId: hello.tab,
       signedInBrowser: browser,
       socket,
-      // Clients of an older build report no status, and count as hidden until they reload.
-      status: { ...hello.status },
+      // Clients without a page report no status, and those of an older build none until they reload.
+      status: { isVisible: false, isSilent: true, ...hello.status },
       timeZone: hello.timeZone,
       isNewlyLoaded: hello.isNewlyLoaded,
       lastMessageAt: Date.now(),
@@ -508,7 +508,6 @@ export class ClientConnections {
     }
   }
 
-  /** `status`: null or undefined from a client of an older build. */
   private _updateStatus(session: ClientSession, status: ClientStatus | null | undefined) {
     const { isWatching, hasStakeouts } = session.status;
     session.status = {

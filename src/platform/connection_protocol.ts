@@ -27,7 +27,8 @@ export interface HelloMessage {
   takeOver: boolean;
   /** Whether another client was active when this one was last connected. */
   isWaiting: boolean;
-  status: ClientStatus;
+  /** Missing: the client has no page. */
+  status?: ClientStatus;
   /**
    * Whether the client has just loaded and not read any settings. Only then may the host still change settings, e.g. by
    * restoring a backup.
@@ -77,7 +78,7 @@ export type MessageToHost =
   /** Confirms that the results of these calls have arrived, so that the host can forget them. */
   | ["got", ...number[]]
   /** Answers a heartbeat with the number of the last received message. Also sent when the client is shown or hidden. */
-  | ["alive", number, ClientStatus]
+  | ["alive", number, ClientStatus?]
   /** Requests a heartbeat, to check the connection. The number is the size in bytes of a large message that follows. */
   | ["ping", number?]
   /** The device's clock was set or its time zone has changed, to this one. The host replies with a "clock" event. */

@@ -94,7 +94,8 @@ export interface HostConnectionOptions {
   tabId: string;
   /** Whether the user has just opened the client. False: it has reloaded itself. */
   hasUserJustOpenedClient: boolean;
-  getStatus(): ClientStatus;
+  /** Default: a client without a page, such as a command, which counts as hidden. */
+  getStatus?(): ClientStatus;
   clientDevice: ClientDevice;
 }
 
@@ -336,7 +337,7 @@ export class HostConnection {
   }
 
   private _confirmMessagesAndReportStatus() {
-    this._sendOrDropMessage(["alive", this._lastReceivedMessageNumber, this._options.getStatus()]);
+    this._sendOrDropMessage(["alive", this._lastReceivedMessageNumber, this._options.getStatus?.()]);
   }
 
   /** Sends the message, or drops it if there is no connection. Announces a large message first. */
@@ -393,7 +394,7 @@ export class HostConnection {
           this.stateStream.value === "takingOver" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
         isWaiting: this.stateStream.value === "elsewhere",
         isNewlyLoaded: !this._lastWelcome,
-        status: this._options.getStatus(),
+        status: this._options.getStatus?.(),
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
