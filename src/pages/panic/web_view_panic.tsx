@@ -9,6 +9,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
+import { useIsPageInFront } from "../../widgets/common/use_is_page_visible.ts";
 import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
 import { AttackSeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx";
@@ -24,12 +25,9 @@ import { PanicBrowserState } from "./panic_browser_state.ts";
  * it.
  */
 const WebViewPanic = observer((series: ChainingPayload) => {
-  const { id } = usePageHandle();
   const [browserState] = useState(() => new PanicBrowserState(series));
   useEffect(() => browserState.dispose, [browserState]);
-  const browser = the("WebViewProvider");
-  const isCoveredByBrowser = browser.browserShowInForeground && !browser.webViewSplitActive;
-  const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCoveredByBrowser;
+  const isInFront = useIsPageInFront();
   const { controller, errorMessage } = browserState.webPageState;
   return (
     <PageFrame
@@ -50,7 +48,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       {errorMessage === null ? (
         <PictureView
           webViewId={controller.id}
-          isShown={isVisible}
+          isShown={isInFront}
           getAttackTargetNameByUrl={browserState.attackNavigator.getAttackTargetNameByUrl}
           onRefresh={browserState.reload}
           onLinkOrImageLongPress={() => undefined}
