@@ -18,6 +18,7 @@ import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/n
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takeIsAutomaticReload, takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
+import { keepUnsavedSettings, mergeUnsavedSettings } from "./services/unsaved_settings.ts";
 import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeQuickActionName } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
@@ -56,6 +57,7 @@ async function startClient() {
     tabId: getTabId(),
     hasUserJustOpenedClient: !takeIsAutomaticReload(),
     clientDevice,
+    keepUnsavedSettings,
     getStatus: () => ({
       isVisible: !document.hidden,
       isSilent: !clientDevice.canPlaySound() && (document.hidden || performance.now() > firstTapTimeoutMs),
@@ -87,12 +89,13 @@ async function startClient() {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
       hostConnection.stateStream.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasUnconfirmedChanges;
-    if (hostConnection.hasUnsavedOfflineChanges || hasUnsavedAlert) event.preventDefault();
+    if (hasUnsavedAlert) event.preventDefault();
   });
 
   const connectedPlatform = await hostConnection.connectAndGetPlatform();
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
+  await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));
   registerAndInitInstance("HostConnection", hostConnection);
   const tickerWorker = startTaskTickerWorker();
   // Ends all regular work, such as requests and alarms, when this page has lost the app. It reloads before it continues.

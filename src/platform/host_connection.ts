@@ -24,7 +24,7 @@ import {
 import { getHostServiceRules, type HostServices } from "./host_services.ts";
 import type { Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
-import { SettingsCache } from "./settings_cache.ts";
+import { type SettingChange, SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
 
 export type ConnectionState =
@@ -97,6 +97,11 @@ export interface HostConnectionOptions {
   /** Default: a client without a page, such as a command, which counts as hidden. */
   getStatus?(): ClientStatus;
   clientDevice: ClientDevice;
+  /**
+   * Keeps the changes of settings that the host may not have stored, in place of those that were kept before. This
+   * browser's next client sends them.
+   */
+  keepUnsavedSettings?(changes: readonly SettingChange[]): void;
 }
 
 /** The client's side of the connection to the host. */
@@ -150,7 +155,10 @@ export class HostConnection {
   async connectAndGetPlatform(): Promise<Platform> {
     this._connect();
     const { config } = await this._firstWelcome;
-    this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
+    this._settingsCache = new SettingsCache(
+      this._createService("settings") as SettingsStore,
+      this._options.keepUnsavedSettings,
+    );
     const services = new Map<string, unknown>([["settings", this._settingsCache]]);
     if (config.cloudPush)
       services.set("push", new BrowserCloudPush(this._createService("push") as CloudPush, config.cloudPush));
@@ -239,11 +247,6 @@ export class HostConnection {
     } else if (this._retryTimer !== undefined) {
       this._connect();
     }
-  }
-
-  /** Whether the host is offline and this client holds changes that would be lost if it closed. */
-  get hasUnsavedOfflineChanges(): boolean {
-    return this.stateStream.value === "lost" && (this._settingsCache?.getUnsavedChanges().length ?? 0) > 0;
   }
 
   /** Closes the connection for good. */
@@ -533,9 +536,8 @@ export class HostConnection {
     if (!isResumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (!isResumed || welcome.hasMissedMessages || this._mustReload)) {
       const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
-      const hasNewestSettings =
-        this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || isResumed || welcome.wasChosenLast);
-      unawaited(this._saveChangesBeforeReload(hasNewestSettings), "restart");
+      const canRepeatCalls = this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || isResumed);
+      this._repeatCallsBeforeReload(canRepeatCalls);
       return;
     }
     this.stateStream.set("open");
@@ -544,29 +546,20 @@ export class HostConnection {
   }
 
   /**
-   * Sends unconfirmed changes to the host before this client has to reload. Sends nothing if another client was active
-   * meanwhile, as its settings are newer, or if the host plays another game now, whose player has other data.
+   * Sends the pending calls again before this client has to reload. Sends none if another client was active meanwhile, as
+   * its data are newer, or if the host plays another game now, whose player has other data. Changed settings are kept in
+   * the browser, and merged after the reload.
    */
-  private async _saveChangesBeforeReload(hasNewestSettings: boolean) {
+  private _repeatCallsBeforeReload(canRepeatCalls: boolean) {
     this._mustReload = true;
-    const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnsavedChanges() ?? []) : [];
     const unrepeatableCalls = [...this._pendingCalls].filter(
-      ([, { canRepeatAfterHostRestart }]) => !hasNewestSettings || !canRepeatAfterHostRestart,
+      ([, { canRepeatAfterHostRestart }]) => !canRepeatCalls || !canRepeatAfterHostRestart,
     );
     for (const [number] of unrepeatableCalls) this._pendingCalls.delete(number);
-    await Promise.allSettled(
-      unsavedChanges.map(([key, value]) =>
-        value === undefined
-          ? this._callService("settings", "remove", [key], true)
-          : this._callService("settings", "put", [key, value], true),
-      ),
-    );
-    // Sends all pending calls, including those that were made while the settings were being sent.
-    if (hasNewestSettings)
-      for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
-    this.stateStream.set(hasNewestSettings ? "restarted" : "outdated");
+    for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
+    this.stateStream.set(canRepeatCalls ? "restarted" : "outdated");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (hasNewestSettings) unawaited(this._callService("storageProblemReporter", "emitState", []), "storage");
+    if (canRepeatCalls) unawaited(this._callService("storageProblemReporter", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 

@@ -57,13 +57,20 @@ interface HostServiceRules<Method = string> {
    * restarted host. Unanswered calls of all other methods fail.
    */
   repeatableMethods?: readonly Method[];
-  /** Whether a restart of the host ends what the client has created in the service. New calls fail until it reloads. */
+  /**
+   * Whether calls of a client that has survived a restart of the host fail until it reloads: the restart has ended what it
+   * has created in the service, or its data may be outdated.
+   */
   needsReloadAfterHostRestart?: boolean;
 }
 
 const rulesByService: { [S in keyof HostServices]: HostServiceRules<keyof HostServices[S]> } = {
-  // No method is repeatable, as the client keeps unsaved settings and sends them separately.
-  settings: { redactsErrorReplies: false, callTimeoutMs: Number.POSITIVE_INFINITY },
+  // No method is repeatable, as `SettingsCache` keeps unsaved changes until the client has reloaded.
+  settings: {
+    redactsErrorReplies: false,
+    callTimeoutMs: Number.POSITIVE_INFINITY,
+    needsReloadAfterHostRestart: true,
+  },
   keyValue: {
     redactsErrorReplies: false,
     callTimeoutMs: Number.POSITIVE_INFINITY,

@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
-import { SettingsCache } from "./settings_cache.ts";
+import { expect, test, vi } from "vitest";
+import { PlatformError } from "./platform_error.ts";
+import { type SettingChange, SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
 /** A simulated host that answers calls in their order, but only when `answerCalls` is called. */
@@ -64,26 +65,48 @@ test("sends changes at once and in order, without waiting for answers", async ()
     void cache.put(key, value).then(() => done.push(`${key}${value}`));
   }
   expect(host.calls).toEqual(["all", "a=1", "b=1", "a=2"]);
-  expect(cache.getUnsavedChanges()).toEqual([
-    ["a", 2],
-    ["b", 1],
-  ]);
   await host.answer();
-  expect([done, await pendingRead, cache.getUnsavedChanges()]).toEqual([["a1", "b1", "a2"], 2, []]);
+  expect([done, await pendingRead]).toEqual([["a1", "b1", "a2"], 2]);
 });
 
-test("keeps changes that the host couldn't store, for the next host", async () => {
-  const host = createSlowHost({ a: 1 });
-  const cache = new SettingsCache(host.store);
+test("keeps changes in the browser until the host has stored them", async () => {
+  vi.useFakeTimers();
+  const host = createSlowHost({ a: 1, b: 1, c: 1 });
+  const keptChanges: (readonly SettingChange[])[] = [];
+  const cache = new SettingsCache(host.store, (changes) => keptChanges.push(changes));
+  const answerCalls = () => Promise.all([host.answer(), vi.advanceTimersByTimeAsync(0)]);
   void cache.get("a");
-  await host.answer();
-  cache.canHostWriteToDisk = false;
+  await answerCalls();
+  void cache.put("c", 2);
+  await answerCalls();
   void cache.put("a", 2);
-  await new Promise((next) => setTimeout(next));
-  await host.answer();
-  expect(cache.getUnsavedChanges()).toEqual([["a", 2]]);
+  void cache.put("a", 3);
+  void cache.remove("b");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(keptChanges.splice(0)).toEqual([
+    [
+      { key: "a", formerValue: 1, value: 3 },
+      { key: "b", formerValue: 1, value: undefined },
+    ],
+  ]);
+  cache.canHostWriteToDisk = false;
+  await answerCalls();
+  expect(keptChanges.splice(0).at(-1)).toHaveLength(2);
   cache.canHostWriteToDisk = true;
-  expect(cache.getUnsavedChanges()).toEqual([]);
+  expect(keptChanges).toEqual([[]]);
+  vi.useRealTimers();
+});
+
+test("keeps a change that this client can no longer send, and reports success", async () => {
+  const host = createSlowHost({ a: 1 });
+  host.store.put = async () => {
+    throw new PlatformError("gone", "The host was started anew");
+  };
+  const cache = new SettingsCache(host.store);
+  await cache.put("a", 2);
+  const read = cache.get("a");
+  await host.answer();
+  expect(await read).toBe(2);
 });
 
 test("rejects only the refused change and goes back to the stored values", async () => {

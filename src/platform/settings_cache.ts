@@ -1,12 +1,22 @@
+import { onClientHiddenOrClosed } from "../utils/client_leave.ts";
+import { hasErrorKind } from "./platform_error.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
-/** A changed setting. An undefined value means that the setting was removed. */
-export type SettingChange = [key: string, value: SettingValue | undefined];
+/** A changed setting. An undefined value means that the setting doesn't exist. */
+export interface SettingChange {
+  key: string;
+  /** The value that this client knew before. */
+  formerValue: unknown;
+  value: SettingValue | undefined;
+}
 
 type SettingValues = Map<string, unknown>;
 
+/** Time after which a change that the host hasn't confirmed is kept in the browser. */
+const maxConfirmationWaitMs = 500;
+
 function applyChanges(values: SettingValues, changes: readonly SettingChange[]) {
-  for (const [key, value] of changes) {
+  for (const { key, value } of changes) {
     if (value === undefined) values.delete(key);
     else values.set(key, value);
   }
@@ -15,30 +25,35 @@ function applyChanges(values: SettingValues, changes: readonly SettingChange[]) 
 /**
  * The client's cache of the settings. It loads all settings once and answers reads from memory. Changes are sent at
  * once and in call order, as a change that waits for an answer would be lost if the client closes.
+ *
+ * Changes that the host doesn't confirm soon are passed to `keepInBrowser`, so that this browser's next client can send
+ * them.
  */
 export class SettingsCache implements SettingsStore {
   private readonly _hostStore: SettingsStore;
+  private readonly _keepInBrowser: (changes: readonly SettingChange[]) => void;
   private _values: SettingValues | undefined;
   private _pendingLoad: Promise<SettingValues> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
   private readonly _unconfirmedChanges = new Set<readonly SettingChange[]>();
   /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
-  private readonly _changesNotOnDisk = new Map<string, SettingValue | undefined>();
+  private _changesNotOnDisk: readonly SettingChange[] = [];
   private _canHostWriteToDisk = true;
+  private _hasChangesInBrowser = false;
+  private _keepTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(hostStore: SettingsStore) {
+  constructor(hostStore: SettingsStore, keepInBrowser: (changes: readonly SettingChange[]) => void = () => undefined) {
     this._hostStore = hostStore;
-  }
-
-  /** Returns the newest change of each setting that the host may not have stored. A restarted host gets them again. */
-  getUnsavedChanges(): SettingChange[] {
-    return [...new Map([...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()])];
+    this._keepInBrowser = keepInBrowser;
+    onClientHiddenOrClosed(this._keepUnsavedChanges);
   }
 
   /** Whether the host can write changes to its disk. */
   set canHostWriteToDisk(canStore: boolean) {
     this._canHostWriteToDisk = canStore;
-    if (canStore) this._changesNotOnDisk.clear();
+    if (!canStore || this._changesNotOnDisk.length === 0) return;
+    this._changesNotOnDisk = [];
+    this._keepUnsavedChanges();
   }
 
   async get(key: string) {
@@ -75,18 +90,44 @@ export class SettingsCache implements SettingsStore {
     return this._pendingLoad;
   }
 
-  private async _applyAndAwaitConfirmation(changes: readonly SettingChange[], confirmation: Promise<void>) {
+  private async _applyAndAwaitConfirmation(
+    newValues: readonly [key: string, value: SettingValue | undefined][],
+    confirmation: Promise<void>,
+  ) {
+    const changes = newValues.map(([key, value]) => ({ key, formerValue: this._values?.get(key), value }));
     if (this._values) applyChanges(this._values, changes);
     this._unconfirmedChanges.add(changes);
+    if (globalThis.document?.hidden) this._keepUnsavedChanges();
+    else this._keepTimer ??= setTimeout(this._keepUnsavedChanges, maxConfirmationWaitMs);
     try {
       await confirmation;
-      if (!this._canHostWriteToDisk) for (const [key, value] of changes) this._changesNotOnDisk.set(key, value);
+      if (!this._canHostWriteToDisk) this._changesNotOnDisk = [...this._changesNotOnDisk, ...changes];
     } catch (error) {
+      // This client has to reload, and keeps the change until then.
+      if (hasErrorKind(error, "gone")) return;
       // Clears the cache, which contains the refused change. The next read loads the stored values.
       this._values = undefined;
+      this._forgetUnconfirmedChanges(changes);
       throw error;
-    } finally {
-      this._unconfirmedChanges.delete(changes);
     }
+    this._forgetUnconfirmedChanges(changes);
   }
+
+  private _forgetUnconfirmedChanges(changes: readonly SettingChange[]) {
+    this._unconfirmedChanges.delete(changes);
+    if (this._hasChangesInBrowser) this._keepUnsavedChanges();
+  }
+
+  private readonly _keepUnsavedChanges = () => {
+    clearTimeout(this._keepTimer);
+    this._keepTimer = undefined;
+    const changesByKey = new Map<string, SettingChange>();
+    for (const change of [...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()]) {
+      const { formerValue } = changesByKey.get(change.key) ?? change;
+      changesByKey.set(change.key, { ...change, formerValue });
+    }
+    if (changesByKey.size === 0 && !this._hasChangesInBrowser) return;
+    this._hasChangesInBrowser = changesByKey.size > 0;
+    this._keepInBrowser([...changesByKey.values()]);
+  };
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient, textsToCopyStorage } from "../../services/reload_client.ts";
+import { replacedTextsStream, setReplacedTexts } from "../../services/unsaved_settings.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
@@ -14,9 +15,35 @@ const connectingText = <p>Connecting to your computer...</p>;
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
   const [textsToCopy, setTextsToCopy] = useState(textsToCopyStorage.get);
+  const replacedTexts = useStreamValue(replacedTextsStream);
   if (state === "connecting") return null;
-  if (state === "open" && textsToCopy)
-    return <TextsFromBeforeReload texts={textsToCopy} onCopied={() => setTextsToCopy(null)} />;
+  if (state === "open" && textsToCopy) {
+    const forgetTexts = () => {
+      textsToCopyStorage.set(null);
+      setTextsToCopy(null);
+    };
+    return (
+      <TextsToCopy
+        texts={textsToCopy}
+        title="Not stored yet"
+        introduction="Copy what you were writing:"
+        onDone={forgetTexts}
+      >
+        The app had to reload here. What you were writing isn't stored yet.
+      </TextsToCopy>
+    );
+  }
+  if (state === "open" && replacedTexts.length > 0)
+    return (
+      <TextsToCopy
+        texts={replacedTexts}
+        title="Changed on two devices"
+        introduction="The text from the other device is stored. Copy yours if you need it:"
+        onDone={() => setReplacedTexts([])}
+      >
+        You have changed the same text on two devices. The one from the other device is stored.
+      </TextsToCopy>
+    );
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
   if (state === "outdated") return <ReloadOutdatedClient />;
@@ -245,7 +272,7 @@ const apiKeyPattern = /^\w{16,}$/;
 /**
  * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait until
  * the user has submitted their text: this page can no longer store anything, and the chain watcher is off until the
- * reload. `TextsFromBeforeReload` then offers the text.
+ * reload. `TextsToCopy` then offers the text.
  */
 function ReloadOutdatedClient() {
   useEffect(() => {
@@ -259,20 +286,25 @@ function ReloadOutdatedClient() {
   return <FullScreenCover>{connectingText}</FullScreenCover>;
 }
 
-/** Lets the user copy the texts that `ReloadOutdatedClient` has saved. Opens on request, as an alarm may ring now. */
-function TextsFromBeforeReload({ texts, onCopied }: { texts: string[]; onCopied: () => void }) {
+interface TextsToCopyProps {
+  texts: string[];
+  title: string;
+  introduction: string;
+  onDone: () => void;
+  /** Why the texts aren't stored. */
+  children: ReactNode;
+}
+
+/** Lets the user copy texts that aren't stored. Opens on request, as an alarm may ring now. */
+function TextsToCopy({ texts, title, introduction, onDone, children }: TextsToCopyProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const forgetTexts = () => {
-    textsToCopyStorage.set(null);
-    onCopied();
-  };
   return isOpen ? (
-    <TextsToCopyNotice title="Not stored yet" texts={texts} buttonText="Done" onClose={forgetTexts}>
-      Copy what you were writing:
+    <TextsToCopyNotice title={title} texts={texts} buttonText="Done" onClose={onDone}>
+      {introduction}
     </TextsToCopyNotice>
   ) : (
     <NoticeWithButton buttonText="Show" onClick={() => setIsOpen(true)}>
-      The app had to reload here. What you were writing isn't stored yet.
+      {children}
     </NoticeWithButton>
   );
 }

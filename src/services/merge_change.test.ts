@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
+import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
+
+type Values = [former: unknown, mine: unknown, theirs: unknown, merged: unknown, replacedTexts?: string[]];
+
+const note = (playerId: number, text: string) => ({ playerId, note: text });
+const target = (id: number, life: number, name = `P${id}`) => JSON.stringify({ player_id: id, name, life });
+
+const cases: Record<string, Values> = {
+  "a value that only this device has changed": [1, 2, 1, 2],
+  "a value that both have changed": [1, 2, 3, 3],
+  "a setting that the other device has removed": ["a", "b", undefined, undefined],
+  "added and removed entries of a list": [
+    ["a", "b"],
+    ["a", "b", "mine"],
+    ["b", "theirs"],
+    ["b", "theirs", "mine"],
+  ],
+  "entries that only this device has moved": [
+    ["a", "b", "c"],
+    ["c", "a", "b"],
+    ["a", "b", "c"],
+    ["c", "a", "b"],
+  ],
+  "different fields of the same player": [
+    [target(1, 10), target(2, 10)],
+    [target(1, 20), target(2, 10)],
+    [target(2, 30), target(1, 10, "New name"), target(3, 10)],
+    [target(2, 30), target(1, 20, "New name"), target(3, 10)],
+  ],
+  "a removed player whom the other device has refreshed": [[target(1, 10)], [], [target(1, 20)], []],
+  "lists that only make sense as a whole": [
+    ["1", "1"],
+    ["1", "0"],
+    ["0", "0"],
+    ["0", "0"],
+  ],
+  "notes on different players": [
+    JSON.stringify([note(1, "a")]),
+    JSON.stringify([note(1, "a"), note(2, "mine")]),
+    JSON.stringify([note(1, "theirs")]),
+    JSON.stringify([note(1, "theirs"), note(2, "mine")]),
+  ],
+  "a note that both have changed": [
+    JSON.stringify([note(1, "a")]),
+    JSON.stringify([note(1, "mine")]),
+    JSON.stringify([note(1, "theirs")]),
+    JSON.stringify([note(1, "theirs")]),
+    ["mine"],
+  ],
+  "a changed note that the other device has deleted": [
+    JSON.stringify([note(1, "a")]),
+    JSON.stringify([note(1, "mine")]),
+    "[]",
+    "[]",
+    ["mine"],
+  ],
+  "a deleted note that the other device has changed": [
+    JSON.stringify([note(1, "a")]),
+    "[]",
+    JSON.stringify([note(1, "theirs")]),
+    JSON.stringify([note(1, "theirs")]),
+  ],
+};
+
+test.each(Object.entries(cases))("merges %s", (_, [former, mine, theirs, merged, replacedTexts = []]) => {
+  const texts: string[] = [];
+  const mergeInto = (one: unknown, other: unknown) =>
+    mergeChange(one as never, other as never, theirs as never, (text) => texts.push(text));
+  expect(mergeInto(former, mine)).toEqual(merged);
+  expect(texts).toEqual(replacedTexts);
+  // The shortened form has the same effect.
+  expect(mergeInto(...omitUnchangedEntries(former as never, mine as never))).toEqual(merged);
+});
+
+test("shortens a change of an encoded list to the changed scripts", () => {
+  const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
+  const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));
+  const [former, mine] = omitUnchangedEntries(encode(one!, two!), encode(one!, changedTwo!));
+  expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([[two], [changedTwo]]);
+  const merged = mergeChange(former, mine, encode(one!, two!, { ...three!, name: "3" }), () => undefined);
+  expect(JSON.parse(decodeUserScriptList(String(merged)))).toEqual([one, changedTwo, { ...three!, name: "3" }]);
+});

@@ -1,0 +1,93 @@
+import { find } from "../config/registry.ts";
+import { ownProfileBasicFromJson } from "../models/profile/own_profile_basic.ts";
+import { platform } from "../platform/platform.ts";
+import type { SettingChange } from "../platform/settings_cache.ts";
+import type { SettingValue } from "../platform/stores.ts";
+import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { createLocalStorageValue } from "../utils/session_storage_value.ts";
+import { unawaited } from "../utils/unawaited.ts";
+import { ValueStream } from "../utils/value_stream.ts";
+import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
+import { prefs } from "./prefs.ts";
+import { defaultAccountSettings } from "./prefs_table.ts";
+
+/** Key of a client's changes in the browser's storage, followed by when that client was loaded. */
+const storageKeyPrefix = "kuvo_unsavedSettings ";
+const getStorageKey = () => storageKeyPrefix + performance.timeOrigin;
+/** Number of characters from which a changed list is kept without its unchanged entries. */
+const minShortenedLength = 20_000;
+
+/** Changes that a client has kept. Null stands for a setting that doesn't exist. */
+type KeptChange = [key: string, formerValue: JsonValue, value: JsonValue];
+
+const replacedTextsStorage = createLocalStorageValue<string[]>("kuvo_replacedTexts");
+/** Texts that the user has written here and that aren't stored, as another device has changed the same text. */
+export const replacedTextsStream = new ValueStream(replacedTextsStorage.get() ?? []);
+
+/** Sets the texts that are offered to the user for copying, also after the next start. */
+export function setReplacedTexts(texts: string[]) {
+  replacedTextsStorage.set(texts.length > 0 ? texts : null);
+  replacedTextsStream.set(texts);
+}
+
+const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
+const getTextLength = (value: unknown) => (Array.isArray(value) ? value.join("") : String(value)).length;
+
+/** Whether this client has kept changes. Another tab of the browser may have sent them since. */
+let hasKeptChanges = false;
+
+/**
+ * Keeps changes of settings in this browser, in place of those that this client has kept before. They may not be stored:
+ * the host is offline, or another device has the app. `mergeUnsavedSettings` sends them at the next start.
+ */
+export function keepUnsavedSettings(changes: readonly SettingChange[]) {
+  const storageKey = getStorageKey();
+  if (hasKeptChanges && localStorage.getItem(storageKey) === null) return;
+  hasKeptChanges = changes.length > 0;
+  if (!hasKeptChanges) return localStorage.removeItem(storageKey);
+  const keptChanges = changes.map(({ key, formerValue, value }): KeptChange => {
+    const values = [formerValue, value] as [JsonValue | undefined, JsonValue | undefined];
+    const [former, latest] = getTextLength(value) < minShortenedLength ? values : omitUnchangedEntries(...values);
+    return [key, former ?? null, latest ?? null];
+  });
+  const player = find("UserController")?.playerId ?? 0;
+  localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, changes: keptChanges }));
+}
+
+/**
+ * Stores the changes that earlier clients in this browser have kept, merged with what other devices have changed since.
+ * Call it before anything reads the settings.
+ */
+export async function mergeUnsavedSettings() {
+  const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
+  if (storageKeys.length === 0) return;
+  const ownDetails = await prefs.getOwnDetails();
+  const playerId = ownDetails === "" ? 0 : (ownProfileBasicFromJson(ownDetails).playerId ?? 0);
+  const storedValues = new Map((await platform().settings.getAll()) as [string, JsonValue][]);
+  const mergedValues = new Map<string, JsonValue | undefined>(storedValues);
+  const replacedTexts: string[] = [];
+  const mergedStorageKeys: string[] = [];
+  for (const storageKey of storageKeys.sort()) {
+    const kept = readJsonObject(localStorage.getItem(storageKey)!);
+    // Leaves the changes for the other game, with which the host may start again.
+    if (kept.text("game") !== getGameName()) continue;
+    mergedStorageKeys.push(storageKey);
+    for (const [key, formerValue, value] of kept.get("changes") as KeptChange[]) {
+      // Drops data about a player who has been replaced since.
+      if (key in defaultAccountSettings && kept.int("player") !== playerId) continue;
+      const mergedValue = mergeChange(formerValue ?? undefined, value ?? undefined, mergedValues.get(key), (text) =>
+        replacedTexts.push(text),
+      );
+      mergedValues.set(key, mergedValue);
+    }
+  }
+  const confirmations = [...mergedValues].map(([key, value]) => {
+    if (value === storedValues.get(key)) return undefined;
+    return value === undefined ? platform().settings.remove(key) : platform().settings.put(key, value as SettingValue);
+  });
+  const forgetKeptChanges = () => {
+    for (const storageKey of mergedStorageKeys) localStorage.removeItem(storageKey);
+  };
+  unawaited(Promise.all(confirmations).then(forgetKeptChanges), "unsaved settings");
+  if (replacedTexts.length > 0) setReplacedTexts([...new Set([...replacedTextsStream.value, ...replacedTexts])]);
+}
