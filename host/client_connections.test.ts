@@ -17,8 +17,8 @@ import { type ConnectionState, HostConnection, type HostConnectionOptions } from
 import type { HostServices } from "../src/platform/host_services.ts";
 import type { PlatformEvents } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
+import type { SettingChange } from "../src/platform/settings_cache.ts";
 import { clock } from "../src/utils/clock.ts";
-import { unawaited } from "../src/utils/unawaited.ts";
 import { ClientConnections } from "./client_connections.ts";
 import { createTestPlatform, type TestPlatform } from "./testing.ts";
 
@@ -29,6 +29,9 @@ let server: WebSocketServer;
 let url: string;
 let hostSockets: HostSocket[];
 let clients: HostConnection[];
+/** The changes of settings that the client has last kept in its browser. */
+let keptSettings: readonly SettingChange[];
+const getKeptValues = () => keptSettings.map(({ key, value }) => [key, value]);
 
 function startHost(services: Partial<HostServices> = {}, importBackupIfScheduled?: () => Promise<unknown>) {
   host = new ClientConnections({
@@ -56,6 +59,9 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     hasUserJustOpenedClient: true,
     getStatus: () => ({ isVisible: true, isSilent: false }),
     clientDevice: {} as ClientDevice,
+    keepUnsavedSettings: (changes) => {
+      keptSettings = changes;
+    },
     ...options,
   });
   clients.push(client);
@@ -73,6 +79,7 @@ const dropHostMessages = (socket: HostSocket) => {
 beforeEach(async () => {
   platform = await createTestPlatform();
   clients = [];
+  keptSettings = [];
   server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   server.on("connection", (socket, { url: path }) => {
     if (!isHostRunning) return socket.terminate();
@@ -266,7 +273,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
   hostSockets[0]!.terminate();
   settings.put("theme", "dark").catch(() => undefined);
   await waitForState(client, "restarted");
-  expect(await platform.settings.get("theme")).toBe("dark");
+  await expect.poll(getKeptValues).toEqual([["theme", "dark"]]);
 });
 
 test("drops old console lines before other events, without reloading the client", async () => {
@@ -449,26 +456,6 @@ test("reloads a client that returns after another one, also if the host's first 
   await waitForState(desk, "outdated");
 });
 
-test("stores what the user changes on a phone without connection, although the desk continues by itself", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
-  onTestFinished(() => void vi.useRealTimers());
-  startHost();
-  const desk = createClient("desk", { getStatus: () => ({ ...hidden, ...watching }) });
-  await desk.connectAndGetPlatform();
-  await passHeartbeat();
-  const phone = createClient("phone");
-  const { settings } = await phone.connectAndGetPlatform();
-  isHostRunning = false;
-  hostSockets.at(-1)!.terminate();
-  await waitForState(phone, "lost");
-  unawaited(settings.put("note", "Ask Marta"), "note");
-  for (let i = 0; i < 3; i++) await passHeartbeat();
-  expect(desk.stateStream.value).toBe("outdated");
-  isHostRunning = true;
-  await waitForState(phone, "restarted");
-  expect(await platform.settings.get("note")).toBe("Ask Marta");
-});
-
 test("reloads a client whose browser was signed out and then signed in again", async () => {
   startHost();
   const client = createClient();
@@ -494,7 +481,7 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   await waitForState(blockedClient, "socketBlocked");
 });
 
-test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
+test("keeps unconfirmed and new settings in the browser until the client has reloaded after a restart", async () => {
   const neverResolved = new Promise<never>(() => undefined);
   startHost({
     settings: { getAll: async () => [], put: () => neverResolved } as never,
@@ -502,30 +489,19 @@ test("sends unconfirmed settings to the restarted host before the client reloads
   });
   const client = createClient();
   const platformInterface = await client.connectAndGetPlatform();
-  platformInterface.settings.put("a", 1).catch(() => undefined);
-  platformInterface.settings.put("b", ["x"]).catch(() => undefined);
+  const firstChange = platformInterface.settings.put("a", 1);
   const token = platformInterface.push.getUserPushToken();
   await expect.poll(() => hostSockets.length).toBe(1);
   stopHost();
   startHost();
   await expect(token).rejects.toMatchObject({ kind: "gone" });
   expect(client.stateStream.value).toBe("restarted");
-  expect(await platform.settings.getAll()).toEqual([
+  await firstChange;
+  await platformInterface.settings.put("b", ["x"]);
+  await expect.poll(getKeptValues).toEqual([
     ["a", 1],
     ["b", ["x"]],
   ]);
-});
-
-test("sends no settings to a host that was restarted with another game", async () => {
-  startHost({ settings: { getAll: async () => [], put: () => new Promise(() => undefined) } as never });
-  const client = createClient();
-  const { settings } = await client.connectAndGetPlatform();
-  settings.put("a", 1).catch(() => undefined);
-  stopHost();
-  platform.context.config.client.usesLocalGame = false;
-  startHost();
-  await waitForState(client, "outdated");
-  settings.put("b", 2).catch(() => undefined);
   expect(await platform.settings.getAll()).toEqual([]);
 });
 
@@ -539,26 +515,18 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   } as never;
   startHost(services);
   const client = createClient();
-  const { alarms, cloud, gameLogin, settings, webViews } = await client.connectAndGetPlatform();
+  const { alarms, cloud, gameLogin, webViews } = await client.connectAndGetPlatform();
   stopHost();
   await waitForState(client, "lost");
   const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endAndForgetGameSession()];
   const payment = cloud.callFunction("pay", {});
-  unawaited(settings.put("first", 1), "first");
-  const { put } = platform.settings;
-  // The user makes another change while the earlier ones are being sent again.
-  vi.spyOn(platform.settings, "put").mockImplementationOnce((key, value) => {
-    unawaited(settings.put("second", 2), "second");
-    return put(key, value);
-  });
   startHost(services);
   await expect(payment).rejects.toMatchObject({ kind: "gone" });
   await Promise.all(repeatedCalls);
   expect(completedCalls).toEqual(["bank", "login", "session"]);
-  await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
 
-test("stores what the user is writing across two restarts of the host", async () => {
+test("lets the user finish writing across two restarts of the host", async () => {
   // Must run only once. After a restart of the host, it would change settings that the client has already read.
   const importBackupIfScheduled = vi.fn(async () => undefined);
   startHost({}, importBackupIfScheduled);
@@ -574,7 +542,7 @@ test("stores what the user is writing across two restarts of the host", async ()
     startHost({}, importBackupIfScheduled);
     await waitForState(client, "restarted");
     await settings.put("note", note);
-    expect(await platform.settings.get("note")).toBe(note);
+    await expect.poll(getKeptValues).toEqual([["note", note]]);
   }
   expect(importBackupIfScheduled).toHaveBeenCalledOnce();
   host.emitToActiveClient("gameReachability", false);

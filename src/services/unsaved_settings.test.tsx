@@ -1,0 +1,35 @@
+import { expect, test, vi } from "vitest";
+import { platform } from "../platform/platform.ts";
+import type { SettingChange } from "../platform/settings_cache.ts";
+import { createTestApp, registerMock } from "../testing.ts";
+import { keepUnsavedSettings, mergeUnsavedSettings, replacedTextsStream } from "./unsaved_settings.ts";
+
+const createNotes = (...notes: [playerId: string, note: string][]) =>
+  JSON.stringify(notes.map(([playerId, note]) => ({ playerId, note })));
+
+test("stores what the user changed offline, together with what another device has changed since", async () => {
+  await createTestApp();
+  registerMock("UserController", { playerId: 7 });
+  const { settings } = platform();
+  const changes: SettingChange[] = [
+    { key: "kuvo_theme", formerValue: "light", value: "dark" },
+    { key: "kuvo_playerNotes", formerValue: createNotes(["1", ""]), value: createNotes(["1", "mine"], ["2", "new"]) },
+    { key: "kuvo_trades", formerValue: "", value: "a trade of player 7" },
+  ];
+  keepUnsavedSettings(changes);
+  await settings.putAll([
+    ["kuvo_theme", "light"],
+    ["kuvo_playerNotes", createNotes(["1", "theirs"])],
+    ["kuvo_ownDetails", '{"player_id":8}'],
+  ]);
+  await mergeUnsavedSettings();
+  expect(await settings.get("kuvo_theme")).toBe("dark");
+  expect(await settings.get("kuvo_playerNotes")).toBe(createNotes(["1", "theirs"], ["2", "new"]));
+  expect(await settings.get("kuvo_trades")).toBeUndefined();
+  expect(replacedTextsStream.value).toEqual(["mine"]);
+
+  // This client doesn't keep changes again that have been sent from the browser's storage.
+  await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]));
+  keepUnsavedSettings(changes);
+  expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]);
+});
