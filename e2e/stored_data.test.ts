@@ -182,6 +182,41 @@ test("sets a reminder that was tapped while the connection was closed as soon as
   expect(await readFile(join(app.dataFolder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
 });
 
+test("stores notes from a phone without connection and from the desk, although the phone's page was ended", async () => {
+  const app = await startApp({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    settings: {
+      kuvo_showCases: finishedTourIds,
+      kuvo_showBlankTargetsNotes: true,
+      kuvo_chainingCurrentPage: 0,
+      kuvo_targetsList: [1, 2].map((id) => JSON.stringify({ player_id: id, name: `Target ${id}` })),
+    },
+  });
+  onTestFinished(app.end);
+  await enterApiKey(app.page, "KuvoLocalPlayer1");
+  const getNoteButton = (page: Page, target: string) => page.getByRole("button", { name: `Notes on ${target}: ` });
+  const writeNote = async (page: Page, target: string, note: string) => {
+    await getNoteButton(page, target).tap();
+    await page.getByLabel("Insert note").fill(note);
+    await getButton(page, "Save").tap();
+  };
+  const { page: phonePage, slowConnection } = await openOnSlowConnection(app);
+  await openMenuSection(phonePage, "Chaining");
+  await writeNote(phonePage, "Target 1", "before");
+  await phonePage.getByText("before").waitFor();
+  slowConnection.closeConnections();
+  await writeNote(phonePage, "Target 1", "from the phone");
+  await phonePage.goto("about:blank");
+  const deskPage = await app.context.newPage();
+  await deskPage.goto(app.url);
+  await openMenuSection(deskPage, "Chaining");
+  await writeNote(deskPage, "Target 2", "from the desk");
+  slowConnection.acceptConnections();
+  await phonePage.goto(app.url);
+  await openMenuSection(phonePage, "Chaining");
+  for (const note of ["from the phone", "from the desk"]) await phonePage.getByText(note).waitFor();
+});
+
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
   const app = await startApp({
     browserOrWebSocketUrl: inject("sharedBrowserAddress"),
