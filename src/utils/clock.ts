@@ -11,7 +11,14 @@ class Clock {
 
   /** Returns the current time in epoch milliseconds. */
   now(): number {
-    return (this._stoppedAt ?? Date.now()) + this._offsetMs;
+    return this.nowWithoutOffset() + this._offsetMs;
+  }
+  /**
+   * Returns the time in epoch milliseconds without the offset. For durations that the frequent small corrections of the
+   * offset must not change.
+   */
+  nowWithoutOffset(): number {
+    return this._stoppedAt ?? Date.now();
   }
   getEpochSeconds(): number {
     return Math.floor(this.now() / 1000);

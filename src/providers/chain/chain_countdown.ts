@@ -16,11 +16,12 @@ export class ChainCountdown {
   private _phase: ChainPhase = "none";
   private _chainStart: number | null = null;
   private _hitCount = 0;
+  /** Compared with `clock.nowWithoutOffset()`. */
   private _phaseEndsAt = 0;
 
   /** The seconds left, rounded, as ticks come slightly before or after the full second. */
   get phaseSecondsLeft(): number {
-    return Math.max(0, Math.round((this._phaseEndsAt - clock.now()) / 1000));
+    return Math.max(0, Math.round((this._phaseEndsAt - clock.nowWithoutOffset()) / 1000));
   }
 
   /**
@@ -32,14 +33,14 @@ export class ChainCountdown {
     const hitCount = chain.current ?? 0;
     const isSameChain = phase === this._phase && chain.start === this._chainStart;
     if (isSameChain && hitCount < this._hitCount) return;
-    const endsAt = clock.now() + seconds * 1000;
+    const endsAt = clock.nowWithoutOffset() + seconds * 1000;
     this._phaseEndsAt = isSameChain && hitCount === this._hitCount ? Math.min(endsAt, this._phaseEndsAt) : endsAt;
     this._phase = phase;
     this._chainStart = chain.start;
     this._hitCount = hitCount;
   }
 
-  /** Accepts the next response as it is. Needed after the clock was set or for another faction's chain. */
+  /** Accepts the next response as it is. Needed after the device's clock was set or for another faction's chain. */
   resetAtNextResponse() {
     this._phase = "none";
   }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
@@ -9,7 +9,7 @@ import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { taskTicker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -225,6 +225,20 @@ test("asks the game for the time left before it raises an alarm after the page h
     await passSeconds(1);
   }
   expect(chainController.watchDefcon).toBe("red1");
+});
+
+test("ignores outdated responses when the game's clock is corrected", async () => {
+  onTestFinished(() => clock.reset());
+  await chainController.activateWatcher();
+  await passSeconds(20);
+  for (const offset of [5_000, -5_000]) {
+    clock.setOffset(offset);
+    vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
+      chain: { ...ChainDetails.createEmptyRecord(), current: 47, timeout: 250, start: 1 },
+    });
+    await passSeconds(10);
+  }
+  expect(chainController.secondsLeft).toBe(210);
 });
 
 test("raises no alarm from outdated data when the player returns and switches the watcher on", async () => {

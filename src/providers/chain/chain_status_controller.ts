@@ -78,7 +78,7 @@ export class ChainStatusController {
   /** Time of the last request; 0: the next tick sends a request. */
   #lastPolledAt = 0;
   #visibleChainBarCount = 0;
-  /** Time of the last tick, in epoch milliseconds. */
+  /** Time of the last tick, compared with `clock.nowWithoutOffset()`. */
   #lastTickAt = Number.NaN;
   /**
    * End of the time in which the chain's time left is unconfirmed and raises no alarm. Compared with
@@ -99,7 +99,6 @@ export class ChainStatusController {
   }
 
   onInit() {
-    clock.addAdjustmentListener(this._requestChainAtNextTick);
     // Requests the chain again when the user's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
     reaction(() => the("UserController").factionId, this._requestChainAtNextTick);
@@ -245,9 +244,9 @@ export class ChainStatusController {
       this._requestChainAndOwnStatus();
   }
 
-  /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
+  /** Asks the game for the time left after the device's clock has jumped. A clock that was set must not raise an alarm. */
   private _checkForClockJump() {
-    const now = clock.now();
+    const now = clock.nowWithoutOffset();
     const hasClockJumped = Math.abs(now - this.#lastTickAt - 1000) > maxTickDeviationMs;
     this.#lastTickAt = now;
     if (!hasClockJumped) return;
@@ -341,8 +340,8 @@ export class ChainStatusController {
   }
 
   /**
-   * Requests the chain at the next tick and accepts the response as it is. Used after a change of the clock or the
-   * faction, or when nobody has followed the chain for a while.
+   * Requests the chain at the next tick and accepts the response as it is. Used after a change of the device's clock or
+   * the faction, or when nobody has followed the chain for a while.
    */
   private _requestChainAtNextTick() {
     this.#chainCountdown.resetAtNextResponse();
