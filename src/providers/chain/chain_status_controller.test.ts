@@ -227,6 +227,41 @@ test("asks the game for the time left before it raises an alarm after the page h
   expect(chainController.watchDefcon).toBe("red1");
 });
 
+test.each([
+  { name: "a fast game", latencyMs: 200, hitAt: 41, expectedAlarmAt: null },
+  { name: "a game that takes a second", latencyMs: 1000, hitAt: 43, expectedAlarmAt: null },
+  { name: "a slow game", latencyMs: 4000, hitAt: 42, expectedAlarmAt: null },
+  { name: "a slow game without a hit", latencyMs: 4000, hitAt: null, expectedAlarmAt: "00:40" },
+  { name: "a game that stops responding", latencyMs: 200, lastResponseAt: 45, hitAt: null, expectedAlarmAt: "00:39" },
+])("asks $name for the latest hits before it raises an alarm", async ({ latencyMs, hitAt, ...expected }) => {
+  vi.spyOn(performance, "now").mockImplementation(() => Date.now());
+  const { lastResponseAt = 0, expectedAlarmAt } = expected;
+  gameChain.breaks = 255;
+  const getSecondsLeft = () => 255 - getSeconds();
+  /** Requests on their way to the game, and responses on their way back. */
+  const pendingSteps: { dueAt: number; run: () => void }[] = [];
+  const waitForHalfLatency = () =>
+    new Promise<void>((run) => pendingSteps.push({ dueAt: Date.now() + latencyMs / 2, run }));
+  vi.mocked(ApiCallsV1.getChainStatus).mockImplementation(async () => {
+    await waitForHalfLatency();
+    const response = createChainResponse();
+    await waitForHalfLatency();
+    return getSecondsLeft() < lastResponseAt ? new Promise(() => undefined) : response;
+  });
+  chainController.activatePanicMode();
+  await chainController.activateWatcher();
+  let alarmAt: string | null = null;
+  while (getSecondsLeft() > 35) {
+    vi.setSystemTime(Date.now() + 100);
+    if (hitAt === getSecondsLeft()) Object.assign(gameChain, { hits: 48, breaks: getSeconds() + 300 });
+    for (const step of pendingSteps.splice(0)) step.dueAt <= Date.now() ? step.run() : pendingSteps.push(step);
+    await waitForPromises();
+    if (Number.isInteger(getSeconds())) taskTicker.runDueTasks();
+    if (chainController.watchDefcon === "panic") alarmAt ??= chainController.clockText;
+  }
+  expect(alarmAt).toBe(expectedAlarmAt);
+});
+
 test("ignores outdated responses when the game's clock is corrected", async () => {
   onTestFinished(() => clock.reset());
   await chainController.activateWatcher();

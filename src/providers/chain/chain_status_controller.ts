@@ -42,6 +42,11 @@ const maxTickDeviationMs = 3_000;
  * the chain.
  */
 const maxTimeLeftConfirmationWaitMs = 5_000;
+/**
+ * Maximum time that an alarm waits until the game confirms the time left. Less than a second, so that the wait ends at
+ * the next tick even if that comes early.
+ */
+const maxAlarmDelayMs = 500;
 /** Minimum number of hits of a running chain. With fewer hits there is no chain to lose yet. */
 const minHitsOfChain = 10;
 
@@ -75,6 +80,10 @@ export class ChainStatusController {
   private _failedRequestCount = 0;
   #lastRequestNumber = 0;
   #lastResponseNumber = 0;
+  /** How long the game took for its last response. */
+  #lastResponseDurationMs = 0;
+  /** The next alarm's level, and the number of the request that confirms the time left for it. */
+  #confirmedAlarm: { level: WatchDefcon; requestNumber: number } | undefined;
   /** Time of the last request; 0: the next tick sends a request. */
   #lastPolledAt = 0;
   #visibleChainBarCount = 0;
@@ -237,11 +246,40 @@ export class ChainStatusController {
     this._checkForClockJump();
     if (performance.now() >= this.#timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
-      if (this.watcherActive) this._updateAlertLevelAndReact();
+      if (this.watcherActive && !this._isAlarmAwaitingResponse()) this._updateAlertLevelAndReact();
     }
     // Tolerates half a second, as a tick may come slightly early.
     if (clock.getMsSince(this.#lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
       this._requestChainAndOwnStatus();
+  }
+
+  /**
+   * Requests the chain before each alarm, as somebody may have hit since the last response. If the game is slow, sends
+   * the request that much earlier. Returns whether the alarm is due but has to wait for the response, which it does for
+   * one tick at most.
+   */
+  private _isAlarmAwaitingResponse(): boolean {
+    const expectedResponseSeconds = Math.round(this.#lastResponseDurationMs / 1000);
+    const nextLevel = this._getAlertLevelAt(this.secondsLeft - expectedResponseSeconds);
+    if (!this._isNewChainAlarm(nextLevel)) {
+      this.#confirmedAlarm = undefined;
+      return false;
+    }
+    if (this.#confirmedAlarm?.level !== nextLevel) {
+      this._requestChainAndOwnStatus();
+      this.#confirmedAlarm = { level: nextLevel, requestNumber: this.#lastRequestNumber };
+    }
+    const hasResponse = this.#lastResponseNumber >= this.#confirmedAlarm.requestNumber;
+    const hasWaited = this.#timeLeftUnconfirmedUntil !== 0;
+    if (hasResponse || hasWaited || !this._isNewChainAlarm(this._getAlertLevelAt(this.secondsLeft))) return false;
+    this.#timeLeftUnconfirmedUntil = performance.now() + maxAlarmDelayMs;
+    return true;
+  }
+
+  /** Whether the level raises an alarm because of the chain's time left, and isn't the current one. */
+  private _isNewChainAlarm(level: WatchDefcon): boolean {
+    const { alarmSoundAndTitle } = colorsAndAlarmByAlertLevel[level];
+    return level !== this.watchDefcon && level !== "apiFail" && alarmSoundAndTitle !== undefined;
   }
 
   /** Asks the game for the time left after the device's clock has jumped. A clock that was set must not raise an alarm. */
@@ -280,7 +318,9 @@ export class ChainStatusController {
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
     const requestNumber = ++this.#lastRequestNumber;
+    const requestedAt = performance.now();
     const response = await ApiCallsV1.getChainStatus();
+    if (!(response instanceof ApiError)) this.#lastResponseDurationMs = performance.now() - requestedAt;
     // Ignores a late response, so that it doesn't replace a newer one.
     if (requestNumber < this.#lastResponseNumber) return;
     this.#lastResponseNumber = requestNumber;
@@ -303,7 +343,7 @@ export class ChainStatusController {
 
   /** Updates the alert level once a second. A new level raises its alarm. */
   private _updateAlertLevelAndReact() {
-    const level = this._getAlertLevel();
+    const level = this._getAlertLevelAt(this.secondsLeft);
     this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;
     this.watchDefcon = level;
@@ -321,13 +361,13 @@ export class ChainStatusController {
     return this.clockText ? `Last positive check was at ${this.clockText} remaining!` : "The time left is unknown!";
   }
 
-  private _getAlertLevel(): WatchDefcon {
+  private _getAlertLevelAt(secondsLeft: number): WatchDefcon {
     const { apiFailureAlert, panicValue, alertBands: bands } = this.watcherSettings;
     if (this.apiFailed) return apiFailureAlert && this._failedRequestCount > maxIgnoredFailures ? "apiFail" : "off";
     if (this.chainModel?.chain.cooldown) return "cooldown";
     if (!this._isChainRunning) return "green1";
-    if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
-    return bands.findEnabledBandNameAt(this.secondsLeft) ?? "green1";
+    if (this.panicModeActive) return secondsLeft > panicValue ? "green1" : "panic";
+    return bands.findEnabledBandNameAt(secondsLeft) ?? "green1";
   }
 
   /** Discards the chain of the previous faction. Responses to earlier requests are ignored. */
