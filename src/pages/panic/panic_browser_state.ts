@@ -51,8 +51,8 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   get currentUrl(): string {
     return this.webPageState.currentUrl;
   }
-  get requestedOrCurrentUrl(): string {
-    return this.webPageState.requestedOrCurrentUrl;
+  get openedPageCount(): number {
+    return this.webPageState.openedPageCount;
   }
   get loadPhase(): LoadPhase {
     return this.webPageState.loadPhase;
@@ -103,8 +103,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     unawaited(this._goBackOrForwardWithToast("Forward"), "forward");
   }
   private async _goBackOrForwardWithToast(direction: "Back" | "Forward") {
-    const { view } = this.webPageState.controller;
-    const hasNavigated = await (direction === "Back" ? view.goBack() : view.goForward());
+    const hasNavigated = await this.webPageState[`go${direction}`]();
     showToast({ text: hasNavigated ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
   }
 

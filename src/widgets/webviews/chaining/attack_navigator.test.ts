@@ -23,8 +23,7 @@ let toastTexts: string[];
 let refreshedIds: string[][];
 let page: {
   currentUrl: string;
-  requestedOrCurrentUrl: string;
-  requestedByPage: string;
+  openedPageCount: number;
   openedPages: string[];
   loadUrl(url: string): void;
   setBackButtonClosesBrowser: () => void;
@@ -55,12 +54,10 @@ beforeEach(async () => {
   });
   page = observable({
     currentUrl: "",
-    requestedByPage: "",
-    get requestedOrCurrentUrl() {
-      return this.requestedByPage || this.currentUrl;
-    },
+    openedPageCount: 0,
     openedPages: [] as string[],
     loadUrl(url: string) {
+      page.openedPageCount++;
       page.openedPages.push(/user2ID=(\d+)/.exec(url)?.[1] ?? url);
       page.currentUrl = url;
     },
@@ -146,14 +143,13 @@ test("stays on a healing page that the user opened during the search for a targe
   expect(navigator.visibleTargetName).toBe("C");
 });
 
-test("stays on a page that the user opened by a link during the search for a target", async () => {
+test("stays on another attack that the user opened during the search for a target", async () => {
   navigator.startSeriesWithoutOpeningPage(createSeries(3));
   page.loadUrl(getAttackUrl(11));
   navigator.openNextTarget();
-  page.requestedByPage = getGameUrl("gym.php");
+  page.loadUrl(getAttackUrl(99));
   await waitUntilIdle();
-  expect([page.openedPages, navigator.targetIndex]).toEqual([["11"], 0]);
-  page.requestedByPage = "";
+  expect([page.openedPages, navigator.targetIndex, toastTexts]).toEqual([["11", "99"], 0, []]);
   await openNextTarget();
   expect(navigator.visibleTargetName).toBe("B");
 });
@@ -164,7 +160,10 @@ test("returns from a healing page to the current target, and doesn't skip a targ
   await openNextTarget();
   const { loadUrl } = page;
   const requestedUrls: string[] = [];
-  page.loadUrl = (url) => void requestedUrls.push(url);
+  page.loadUrl = (url) => {
+    page.openedPageCount++;
+    requestedUrls.push(url);
+  };
   navigator.openNextTarget();
   await vi.waitFor(() => expect(requestedUrls).toEqual([getAttackUrl(13)]));
   navigator.openHealingPage(healingPage);

@@ -18,8 +18,8 @@ import { createTargetInfoToast } from "./target_note.ts";
 /** The parts of a browser's page that `AttackNavigator` uses. */
 export interface NavigablePage {
   readonly currentUrl: string;
-  /** The address that is being requested, else the current one. */
-  readonly requestedOrCurrentUrl: string;
+  /** Number of pages that the app or the user has opened here, including those that are still loading. */
+  readonly openedPageCount: number;
   loadUrl(url: string): void;
   setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
@@ -241,18 +241,18 @@ export class AttackNavigator {
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
-    const { requestedOrCurrentUrl: previousUrl } = this.#page;
+    const hasUserOpenedOtherPage = this._watchForOpenedPages();
     this._hasOpenedHealingPage = false;
     this._hasClosedBrowserDuringSearch = false;
     let nextTarget: NextTargetSearchResult | undefined;
     if (maxSkipped > 0) {
       this._setIsLoadingTarget(true);
-      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._hasClosedBrowserDuringSearch);
+      const isCancelled = () => this._hasClosedBrowserDuringSearch || hasUserOpenedOtherPage();
+      nextTarget = await findNextTarget(series, startIndex, maxSkipped, isCancelled);
       // Stops if the series has ended or been replaced during the search.
       if (this.series !== series) return;
-      // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
-      const hasOpenedOtherPage = this._hasOpenedHealingPage || this._hasLeftAttackPages(previousUrl);
-      if (this._hasClosedBrowserDuringSearch || (nextTarget.targetIndex && hasOpenedOtherPage)) {
+      // Leaves the user on a page that they opened during the search, e.g. an attack that their faction needs help with.
+      if (isCancelled()) {
         this._setIsLoadingTarget(false);
         return;
       }
@@ -268,13 +268,10 @@ export class AttackNavigator {
     if (this.series === series) this._setIsLoadingTarget(false);
   }
 
-  private _hasLeftAttackPages(previousUrl: string): boolean {
-    const { requestedOrCurrentUrl } = this.#page;
-    return (
-      requestedOrCurrentUrl !== "" &&
-      requestedOrCurrentUrl !== previousUrl &&
-      getAttackedPlayerId(requestedOrCurrentUrl) === undefined
-    );
+  /** Returns a function that returns whether a page has been opened since this call. */
+  private _watchForOpenedPages(): () => boolean {
+    const { openedPageCount } = this.#page;
+    return () => this.#page.openedPageCount !== openedPageCount;
   }
 
   private _setIsLoadingTarget(isBusy: boolean) {
@@ -296,12 +293,11 @@ export class AttackNavigator {
     ];
     this.#page.setBackButtonClosesBrowser(true);
     this.#page.loadUrl(getAttackUrl(id));
+    const hasUserOpenedOtherPage = this._watchForOpenedPages();
     const hasTargetLoaded = () => getAttackedPlayerId(this.#page.currentUrl) === id;
-    await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
-      () => undefined,
-    );
-    // Restores the previous target if the user opened a healing page before this target's page had loaded.
-    if (this.series === series && this._hasOpenedHealingPage && !hasTargetLoaded())
+    await when(() => hasTargetLoaded() || hasUserOpenedOtherPage(), { timeout: maxPageLoadMs }).catch(() => undefined);
+    // Restores the previous target if the user opened another page before this target's page had loaded.
+    if (this.series === series && hasUserOpenedOtherPage() && !hasTargetLoaded())
       runInAction(() => Object.assign(this, previousState));
   }
 

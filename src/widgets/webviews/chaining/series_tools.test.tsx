@@ -13,7 +13,7 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
   onTestFinished(app.end);
   const page = observable({
     currentUrl: "",
-    requestedOrCurrentUrl: "",
+    openedPageCount: 0,
     loadUrl: () => undefined,
     setBackButtonClosesBrowser: () => undefined,
   });
@@ -47,7 +47,7 @@ test("refreshes a target again that is attacked after the user has returned to t
   });
   const attackPage = {
     currentUrl: getAttackUrl("11"),
-    requestedOrCurrentUrl: "",
+    openedPageCount: 0,
     loadUrl: () => undefined,
     setBackButtonClosesBrowser: () => undefined,
   };

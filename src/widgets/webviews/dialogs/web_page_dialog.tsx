@@ -4,6 +4,7 @@ import Dialog from "@mui/material/Dialog";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { EmptyMessage } from "../../common/status_messages.tsx";
@@ -48,11 +49,19 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
         )}
       </div>
       <p>
-        {hasHistoryButtons && <IconButton icon={mdiArrowLeft} label="Back in the page" onTap={page.goBack} />}
+        {hasHistoryButtons && (
+          <IconButton icon={mdiArrowLeft} label="Back in the page" onTap={() => unawaited(page.goBack, "back")} />
+        )}
         <button type="button" className="k-tap k-grow" onClick={() => close()}>
           CLOSE
         </button>
-        {hasHistoryButtons && <IconButton icon={mdiArrowRight} label="Forward in the page" onTap={page.goForward} />}
+        {hasHistoryButtons && (
+          <IconButton
+            icon={mdiArrowRight}
+            label="Forward in the page"
+            onTap={() => unawaited(page.goForward, "forward")}
+          />
+        )}
       </p>
     </Dialog>
   );

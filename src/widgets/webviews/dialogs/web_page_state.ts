@@ -19,12 +19,12 @@ export class WebPageOutsideTabsState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
   loadPhase: LoadPhase = "requested";
   currentUrl = "";
+  /** Number of pages that the app or the user has opened here, including those that are still loading. */
+  openedPageCount = 0;
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
   #pendingUrlFromApp = "";
-  /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
-  #pendingUrlFromPage = "";
   readonly #callbacks: PageCallbacks;
   readonly #viewCreation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
@@ -41,9 +41,9 @@ export class WebPageOutsideTabsState {
     );
     this.controller.onEvent = this._onEvent;
     this.controller.engineRequestHandlers = {
-      "webView.navigate": ({ url, isMainFrame }) => {
+      "webView.navigate": ({ url, isMainFrame, byTap }) => {
         const isAllowed = /^https?:/i.test(url);
-        if (isAllowed && isMainFrame) this.#pendingUrlFromPage = url;
+        if (isAllowed && isMainFrame && byTap) this._countOpenedPage();
         return isAllowed;
       },
       // Opens links to a new window in this view, as it has no tabs.
@@ -61,11 +61,15 @@ export class WebPageOutsideTabsState {
     this.controller.dispose();
   }
 
-  goBack() {
-    unawaited(this.controller.view.goBack(), "back");
+  /** Goes back in the page's history. Resolves to false if there is no earlier page. */
+  goBack(): Promise<boolean> {
+    this._countOpenedPage();
+    return this.controller.view.goBack();
   }
-  goForward() {
-    unawaited(this.controller.view.goForward(), "forward");
+  /** Goes forward in the page's history. Resolves to false if there is no later page. */
+  goForward(): Promise<boolean> {
+    this._countOpenedPage();
+    return this.controller.view.goForward();
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
@@ -73,12 +77,12 @@ export class WebPageOutsideTabsState {
     else unawaited(this.controller.view.reload(), "reload");
   }
 
-  /** The address that is being requested, else the current one. */
-  get requestedOrCurrentUrl(): string {
-    return this.#pendingUrlFromApp || this.#pendingUrlFromPage || this.currentUrl;
+  private _countOpenedPage() {
+    this.openedPageCount++;
   }
 
   loadUrl(url: string) {
+    this._countOpenedPage();
     this.#pendingUrlFromApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
@@ -113,9 +117,6 @@ export class WebPageOutsideTabsState {
       this.errorMessage = null;
       this.#pendingUrlFromApp = "";
     }
-    // Resets the requested address also if loading ends without a new document, e.g. for a download.
-    if (event.is === "loadStart" || (event.is === "loadPhase" && event.phase === "ended"))
-      this.#pendingUrlFromPage = "";
     if (event.is === "loadPhase") this.loadPhase = event.phase;
     else if (event.is === "loadStop") {
       if (onSuccessWordInHtml) unawaited(this._reportIfSuccessWordInHtml(onSuccessWordInHtml), "success");

@@ -30,6 +30,7 @@ beforeEach(async () => {
     hasLoadedPage: true,
     loadUrl: vi.fn(),
     setRequestedUrl: () => undefined,
+    countOpenedPage: () => undefined,
   };
   navigation = new PageNavigationPolicy(page as unknown as WebViewFullState);
 });
@@ -79,6 +80,15 @@ test("opens pages by https, and leaves an address within an address unchanged", 
   expect(await navigateByPage("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await navigateByPage("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.loadUrl).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
+});
+
+test("counts the pages that the user opens by a tap, not a web page's own redirects", () => {
+  registerMock("WebViewProvider", { getTabByUid: () => undefined });
+  const countOpenedPage = vi.fn();
+  page.countOpenedPage = countOpenedPage;
+  for (const byTap of [true, false])
+    navigation.engineRequestHandlers["webView.navigate"]!({ url: gymUrl, isMainFrame: true, method: "GET", byTap });
+  expect(countOpenedPage).toHaveBeenCalledTimes(1);
 });
 
 test("opens another app after a tap in the web page, and asks first without a tap", async () => {

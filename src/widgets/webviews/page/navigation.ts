@@ -23,6 +23,7 @@ interface PageNavigationPolicyOwner extends Pick<WebViewPage, "properties" | "cu
   readonly hasLoadedPage: boolean;
   /** Stores the address that is being requested. Loading it may take long or fail. */
   setRequestedUrl(url: string): void;
+  countOpenedPage(): void;
 }
 
 /** Decides which addresses a tab's web page may open. */
@@ -45,6 +46,7 @@ export class PageNavigationPolicy {
       }
       const isNavigationAllowed = this._handleNavigation(url, byTap);
       if (isNavigationAllowed) this._page.setRequestedUrl(method === "GET" ? url : "");
+      if (isNavigationAllowed && byTap) this._page.countOpenedPage();
       return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),

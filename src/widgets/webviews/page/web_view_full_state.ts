@@ -53,6 +53,8 @@ const returnTrueOncePerDocumentScript = `(() => {
 export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
   currentUrl = "";
+  /** Number of pages that the app or the user has opened in this tab, including those that are still loading. */
+  openedPageCount = 0;
   urlBeforeRedirect = "";
   loadPhase: LoadPhase = "requested";
   foreignContent: ForeignContent | null = null;
@@ -388,6 +390,7 @@ export class WebViewFullState implements TabPage {
 
   /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
   loadFromExterior(omitHistory: boolean, url: string, historyDirection?: HistoryDirection) {
+    this.countOpenedPage();
     if (this.engineViewLifecycle.needsTabRebuild && !this.#isDisposed)
       this.engineViewLifecycle.rebuildTab()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory, historyDirection), "load");
@@ -395,6 +398,10 @@ export class WebViewFullState implements TabPage {
 
   loadUrl(url: string) {
     this.loadFromExterior(false, url);
+  }
+
+  countOpenedPage() {
+    this.openedPageCount++;
   }
 
   async waitUntilLeft(): Promise<boolean> {
@@ -451,9 +458,6 @@ export class WebViewFullState implements TabPage {
     );
   }
 
-  get requestedOrCurrentUrl(): string {
-    return (this.loadPhase === "requested" && this.#urlAwaitingLoadStart) || this.currentUrl;
-  }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
    * form.
