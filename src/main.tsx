@@ -19,7 +19,7 @@ import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takeIsAutomaticReload, takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { keepUnsavedSettings, mergeUnsavedSettings } from "./services/unsaved_settings.ts";
-import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeQuickActionName } from "./sign_in.ts";
+import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeLinkToOpen } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
@@ -114,8 +114,8 @@ async function startClient() {
   const { notificationAndLinkRouter } = drawerPageState;
   notificationAndLinkRouter.startListening();
   receiveOpenedOrDroppedFiles(notificationAndLinkRouter.openFileInImportDialog);
-  const quickAction = takeQuickActionName();
-  if (quickAction !== null) unawaited(notificationAndLinkRouter.openLinkOrQuickAction(quickAction), "quick action");
+  const link = takeLinkToOpen();
+  if (link !== null) unawaited(notificationAndLinkRouter.openLinkOrQuickAction(link), "link from outside");
   await runStartUpSteps({
     drainPushInbox: drainFcmInbox,
     showImportOutcomeAndGetSuccess: showStoredOutcomeAndGetSuccess,

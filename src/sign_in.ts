@@ -86,11 +86,11 @@ export function clearTabStorageOfOtherGame(usesLocalGame: boolean) {
 }
 
 /**
- * Returns the name of the quick action that was selected in the home screen icon's menu, or null. Later calls return
- * null.
+ * Returns what the app was opened for: the link of a home screen widget, or the name of a quick action from the menu of
+ * the app's icon. Returns null if there is none, and at later calls.
  */
-export function takeQuickActionName(): string | null {
-  const name = new URLSearchParams(location.search).get("open");
-  if (name !== null) history.replaceState(null, "", location.pathname);
-  return name;
+export function takeLinkToOpen(): string | null {
+  const link = new URLSearchParams(location.search).get("open");
+  if (link !== null) history.replaceState(null, "", location.pathname);
+  return link;
 }

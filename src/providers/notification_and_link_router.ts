@@ -46,7 +46,7 @@ export const wouldLoseTypedText = (closesPages: boolean) =>
   globalThis.document !== undefined &&
   findUnsubmittedFields().some((field) => {
     const container = field.closest("#app-side, #browser-side, [data-page]");
-    // A field without a container is in a dialog. Drawer sections and web pages stay as they are.
+    // Dialogs are outside these containers. Drawer sections and web pages stay open and keep their texts.
     return !container || (closesPages && container.matches("[data-page]"));
   });
 

@@ -65,7 +65,7 @@ export class UserController {
     return this.apiKey !== "" && this.basic?.userApiKeyValid === true;
   }
 
-  /** Id of the user's faction, or 0 if they have none. A new id is also saved and reported to all features. */
+  /** Id of the user's faction, or 0 if they have none. Each change is saved, and runs the features' `onFactionChanged`. */
   get factionId() {
     return this._factionId;
   }

@@ -31,7 +31,7 @@ import {
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
-/** Default age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
+/** Time after which the list of the factions' members counts as outdated. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 

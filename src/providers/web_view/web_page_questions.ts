@@ -6,7 +6,10 @@ interface QuestionDetails extends Partial<Omit<WebPageDialog, "kind">> {
   kind: WebPageDialog["kind"] | "login";
   /** Host name of the website that asks. Empty: unknown. */
   host: string;
-  /** Whether the user may be typing in another web page, so that a button with the focus would get the next key. */
+  /**
+   * Whether the question opens while the user looks at another tab. Its buttons then don't get the keyboard focus, as the
+   * user may be typing.
+   */
   isUnexpected?: boolean;
 }
 
