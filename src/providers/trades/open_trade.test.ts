@@ -321,6 +321,9 @@ test("keeps the user's price when the other player adds something, also before t
   await expectTotalOf(600, 0, "<b class='online'>Ann</b>", "Teapot x2", "Riddle");
   await expectTotalOf(200, 0, "<b>Bob</b>", "Teapot x2");
   await expectTotalOf(600, 5, "<b>Ann</b>", "Teapot x2", "Riddle");
+  // Opens the next trade with the same player, and returns.
+  await expectTotalOf(200, 6, "<b>Ann</b>", "Teapot x2", "Riddle");
+  await expectTotalOf(600, 5, "<b>Ann</b>", "Teapot x2", "Riddle");
 
   // Adds something while the new price is being sent.
   const changing = trade.changeReceiptPrices(new Map([[1, 400]]));

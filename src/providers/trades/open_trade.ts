@@ -8,6 +8,7 @@ import {
   deleteSavedTradeWithoutId,
   loadSitePricesOfSavedTrade,
   loadUserPricesOfSavedTrade,
+  moveSavedTradeToId,
   saveTrade,
 } from "./saved_trades.ts";
 import {
@@ -366,6 +367,7 @@ export class OpenTrade {
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
   private async _updateSitePrices(request: SitePriceRequest) {
+    if (request.tradeId > 0) unawaited(moveSavedTradeToId(request), "kept trade");
     const savedPrices = this.#hasPageEverReloaded ? null : await loadSitePricesOfSavedTrade(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };

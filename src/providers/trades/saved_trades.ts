@@ -81,15 +81,13 @@ type TradeIdentity = Omit<TradeDetailsWithPricingSite, "userName" | "sellerItems
  */
 const getTradeKey = ({ site, ownPlayerId, tradeId, sellerHeadingHtml }: TradeIdentity) =>
   `${site} ${ownPlayerId} ${tradeId || sellerHeadingHtml.replace(/<[^>]*>/g, "").trim()}`;
-const getKeyBeforeId = (trade: TradeIdentity) => getTradeKey({ ...trade, tradeId: 0 });
 
-/** Returns what was saved for a trade, also if the trade has got its id since then. */
-function findTrade(trades: readonly SavedTrade[], trade: TradeIdentity): SavedTrade | undefined {
-  const findByKey = (key: string) => trades.find(({ of }) => of === key);
-  const tradeBeforeId = findByKey(getKeyBeforeId(trade));
-  const isRecent = tradeBeforeId !== undefined && clock.getMsSince(tradeBeforeId.toldMs) < receiptEditWindowMs;
-  return findByKey(getTradeKey(trade)) ?? (isRecent ? tradeBeforeId : undefined);
-}
+/** Returns what was saved for a trade. Ignores old data without an id: they belong to an earlier trade by then. */
+const findTrade = (trades: readonly SavedTrade[], trade: TradeIdentity): SavedTrade | undefined =>
+  trades.find(
+    ({ of, toldMs }) =>
+      of === getTradeKey(trade) && (trade.tradeId > 0 || clock.getMsSince(toldMs) < receiptEditWindowMs),
+  );
 
 let lastSave: Promise<void> = Promise.resolve();
 
@@ -129,7 +127,24 @@ export function saveTrade(
 
 /** Deletes what was saved for a trade without an id, because another trade with the same player has begun. */
 export const deleteSavedTradeWithoutId = (newTrade: TradeIdentity): Promise<void> =>
-  changeSavedTrades((trades) => trades.filter(({ of }) => of !== getKeyBeforeId(newTrade)));
+  changeSavedTrades((trades) => trades.filter(({ of }) => of !== getTradeKey({ ...newTrade, tradeId: 0 })));
+
+/**
+ * Moves what was saved for a trade before it had an id to its id. Otherwise, the next trade with the same player would
+ * begin with the user's prices for this one.
+ */
+export const moveSavedTradeToId = (tradeWithId: TradeIdentity): Promise<void> =>
+  changeSavedTrades((trades) => {
+    const tradeWithoutId = { ...tradeWithId, tradeId: 0 };
+    const savedWithoutId = findTrade(trades, tradeWithoutId);
+    if (!savedWithoutId) return [...trades];
+    const userPrices = new Map([...(findTrade(trades, tradeWithId)?.own ?? []), ...savedWithoutId.own]);
+    const [keyWithoutId, key] = [getTradeKey(tradeWithoutId), getTradeKey(tradeWithId)];
+    return [
+      { ...savedWithoutId, of: key, own: [...userPrices] },
+      ...trades.filter(({ of }) => of !== keyWithoutId && of !== key),
+    ];
+  });
 
 async function findSavedTrade(siteTrade: TradeDetailsWithPricingSite) {
   await lastSave;
