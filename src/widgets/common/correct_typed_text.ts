@@ -15,3 +15,13 @@ export function correctTypedText(field: HTMLInputElement | HTMLTextAreaElement, 
   field.setSelectionRange(newCursor, newCursor);
   return correctedText;
 }
+
+/**
+ * Returns a typed amount with thousands separators: "1,250,000". Removes zeros at the beginning, except behind the
+ * cursor: there, the user has deleted the first digit and will type another one.
+ */
+export function addThousandsSeparators({ value, selectionEnd }: HTMLInputElement | HTMLTextAreaElement): string {
+  const cursor = selectionEnd ?? value.length;
+  const digits = value.slice(0, cursor).replace(/^[0,]+/, "") + value.slice(cursor);
+  return (digits || value.slice(0, 1)).replaceAll(",", "").replace(/\B(?=(\d{3})+$)/g, ",");
+}

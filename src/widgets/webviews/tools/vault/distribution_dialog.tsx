@@ -5,7 +5,7 @@ import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
-import { correctTypedText } from "../../../common/correct_typed_text.ts";
+import { addThousandsSeparators, correctTypedText } from "../../../common/correct_typed_text.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { getSpouseNameOrPlaceholder } from "./vault_tracker.ts";
 
@@ -36,9 +36,7 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
   };
   const updateShare = (field: HTMLInputElement | HTMLTextAreaElement, shareIndex: number) => {
     const isAllowed = /^-?[\d,]{0,19}$/.test(field.value);
-    const newAmount = parseAmountOrNull(field.value);
-    const newText = newAmount === null ? field.value : formatInteger(newAmount);
-    const text = correctTypedText(field, isAllowed ? newText : getFieldText(shareIndex));
+    const text = correctTypedText(field, isAllowed ? addThousandsSeparators(field) : getFieldText(shareIndex));
     if (isAllowed) setTypedShare({ shareIndex, text });
   };
   const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => (
