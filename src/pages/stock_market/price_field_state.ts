@@ -4,8 +4,18 @@ import { formatWithMinOneDecimal, roundToCents } from "./price_alerts.ts";
 /** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceTextLength = 7;
 
-const inputPatternsForGainAndLoss = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
+const inputPatternsForGainAndLoss = { gain: /^\+?\d+([.,]\d{0,3})?/, loss: /^-?\d+([.,]\d{0,3})?/ };
 const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(price));
+const parsePriceOrZero = (text: string) => Number(text.replace(",", ".")) || 0;
+
+/**
+ * Returns whether the point or comma in a price such as "1,150" may separate thousands, because 1150 is closer to the
+ * current price than 1.15.
+ */
+function mayContainThousandsSeparator(text: string, currentPrice: number): boolean {
+  const price = Math.abs(parsePriceOrZero(text));
+  return /^[+-]?[1-9]\d{0,2}[.,]\d{3}$/.test(text) && (price * 1000) / currentPrice < currentPrice / price;
+}
 
 /**
  * State of a price alert's text field. The price is typed in dollars or as a percentage above or below the current
@@ -39,7 +49,7 @@ export class PriceFieldState {
   get alertPrice(): number | null {
     if (this.typedText === "") return null;
     if (this._priceBeforeUnitChange !== null) return this._priceBeforeUnitChange;
-    const number = Number(this.typedText.replace(",", ".")) || 0;
+    const number = parsePriceOrZero(this.typedText);
     return roundToCents(this.isTypedInPercent ? this.#currentPrice * (1 + number / 100) : Math.abs(number));
   }
 
@@ -69,20 +79,27 @@ export class PriceFieldState {
       ? this._formatPriceAsPercentChange(this._suggestedPrice)
       : formatPriceWithoutTrailingZeros(this._suggestedPrice);
   }
-  /** Whether a gain alert isn't above the current price, or a loss alert isn't below it. */
-  get isOutOfRange() {
+  /** Whether the price may be meant in thousands. `setTypedText` keeps a third decimal only then. */
+  private get _isAmbiguous() {
+    return /[.,]\d{3}$/.test(this.typedText);
+  }
+  /** Whether the price is ambiguous, a gain alert isn't above the current price, or a loss alert isn't below it. */
+  get isPriceInvalid() {
     const { alertPrice } = this;
     if (alertPrice === null) return false;
+    if (this._isAmbiguous) return true;
     return this.alertType === "gain"
       ? alertPrice <= this.#currentPrice
       : alertPrice >= this.#currentPrice || alertPrice <= 0;
   }
 
-  /** Replaces the typed text. Anything after a valid number is removed. */
+  /** Replaces the typed text. Anything after a valid number is removed, and a third decimal unless it is ambiguous. */
   setTypedText(text: string) {
     this.errorMessage = "";
     this._priceBeforeUnitChange = null;
-    const number = inputPatternsForGainAndLoss[this.alertType].exec(text)?.[0] ?? "";
+    const typedNumber = inputPatternsForGainAndLoss[this.alertType].exec(text)?.[0] ?? "";
+    const isAmbiguous = !this.isTypedInPercent && mayContainThousandsSeparator(typedNumber, this.#currentPrice);
+    const number = isAmbiguous ? typedNumber : typedNumber.replace(/([.,]\d\d)\d$/, "$1");
     const requiredSign = this.alertType === "gain" ? "+" : "-";
     this.typedText =
       this.isTypedInPercent && number !== "" && !number.startsWith(requiredSign) ? requiredSign + number : number;
@@ -91,8 +108,9 @@ export class PriceFieldState {
     this.setTypedText("");
   }
 
-  /** Switches between dollars and percent without changing the alert price. */
+  /** Switches between dollars and percent without changing the alert price. Shows an error if that is ambiguous. */
   toggleUnit() {
+    if (this._isAmbiguous) return void this.checkPriceAndShowError();
     const { alertPrice } = this;
     this.isTypedInPercent = !this.isTypedInPercent;
     this.errorMessage = "";
@@ -105,9 +123,11 @@ export class PriceFieldState {
 
   /** Returns whether the price is valid; otherwise also sets the field's error message. */
   checkPriceAndShowError(): boolean {
-    const { alertPrice, isOutOfRange } = this;
-    if (alertPrice === null || !isOutOfRange) return true;
-    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatWithMinOneDecimal(this.#currentPrice)}!`;
+    const { alertPrice, isPriceInvalid } = this;
+    if (alertPrice === null || !isPriceInvalid) return true;
+    if (this._isAmbiguous) this.errorMessage = `Must be ${this.typedText.replace(/[.,]/, "")} or ${alertPrice}!`;
+    else if (this.alertType === "gain")
+      this.errorMessage = `Must be above ${formatWithMinOneDecimal(this.#currentPrice)}!`;
     else
       this.errorMessage =
         alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatWithMinOneDecimal(this.#currentPrice)}!`;

@@ -81,7 +81,7 @@ const PriceFieldRow = observer(
               "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
               inputMode: "decimal",
               maxLength: maxPriceTextLength,
-              className: field.isOutOfRange ? "k-orange" : "",
+              className: field.isPriceInvalid ? "k-orange" : "",
             },
             input: {
               startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,

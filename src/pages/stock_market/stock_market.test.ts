@@ -48,6 +48,20 @@ test.each([
   },
 );
 
+test.each([
+  ["1,150", "1,150", "Must be 1150 or 1.15!"],
+  ["1.150", "1.150", "Must be 1150 or 1.15!"],
+  ["1150", "1150", ""],
+  ["1,15", "1,15", ""],
+  ["100,255", "100,25", ""],
+])("refuses a price of which the user may mean a thousand times as much: %s", (typedPrice, text, error) => {
+  const priceField = new PriceFieldState("loss", 1237, null);
+  priceField.setTypedText(typedPrice);
+  expect([priceField.typedText, priceField.checkPriceAndShowError()]).toEqual([text, error === ""]);
+  if (error) priceField.toggleUnit();
+  expect([priceField.errorMessage, priceField.isTypedInPercent]).toEqual([error, false]);
+});
+
 test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await createTestApp({ withLocalGame: true });
   onTestFinished(() => app.end());
