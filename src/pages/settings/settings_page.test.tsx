@@ -321,6 +321,11 @@ test("finds rows by label or help text, and whole sections by title", async () =
   expect(getSectionTitles()).toEqual(["TROUBLESHOOTING"]);
   // Shows the whole help text, because a shortened one might not contain the match.
   expect(await screen.findByText(/DNS servers/)).toBeTruthy();
+  for (const browserSetting of ["userscript", "text size", "tabs", "zoom"]) {
+    searchSettings(browserSetting);
+    expect(getSectionTitles()).toEqual(["BROWSER"]);
+    expect(findButton("Advanced browser settings")).toBeTruthy();
+  }
   // The note above the rows has no label and is not searched.
   searchSettings("theme");
   expect(getSectionTitles()).toContain("THEME");
