@@ -328,7 +328,7 @@ test("keeps the user's price when the other player adds something, also before t
   // Adds something while the new price is being sent.
   const changing = trade.changeReceiptPrices(new Map([[1, 400]]));
   show(createTradeTexts("Teapot x2", "Riddle", "Spoon"), 5);
-  await changing;
+  expect(await changing).toBe(false);
   await expectTotalOf(800, 5, "<b>Ann</b>", "Teapot x2", "Riddle", "Spoon");
 
   // Begins another trade with the same player, which has no id either.

@@ -258,8 +258,11 @@ export class OpenTrade {
     return receipt;
   }
 
-  /** Changes prices on the trading site's receipt, and saves them in the app. `changes`: the new prices by item id. */
-  async changeReceiptPrices(changes: ReadonlyMap<number, number>) {
+  /**
+   * Changes prices on the trading site's receipt, and saves them in the app. `changes`: the new prices by item id. Returns
+   * false if the trade has changed meanwhile: its new receipt will get the saved prices, whatever the site's response.
+   */
+  async changeReceiptPrices(changes: ReadonlyMap<number, number>): Promise<boolean> {
     const { tradeSite, _matchedPrices: matchedPrices, _latestSiteRequest: latestSiteRequest } = this;
     if (!tradeSite?.changeReceiptPrices || !matchedPrices || !latestSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
@@ -273,19 +276,21 @@ export class OpenTrade {
       return new Map([...changes.keys()].map((id) => [id, userPrices.get(id) ?? null]));
     };
     const oldPricesRequest = saveNewAndGetOldPrices();
-    // After a change of the trade, the receipt with the new items gets the saved prices.
     const hasTradeChanged = () => this._matchedPrices !== matchedPrices;
     try {
       const prices = await this._runReceiptChange(() =>
         tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes),
       );
-      if (!hasTradeChanged()) this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
+      if (hasTradeChanged()) return false;
+      this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
     } catch (error) {
-      if (!hasTradeChanged()) saveUserPrices(await oldPricesRequest);
+      if (hasTradeChanged()) return false;
+      saveUserPrices(await oldPricesRequest);
       throw error;
     }
     await oldPricesRequest;
     unawaited(this._saveTrade(), "kept trade");
+    return true;
   }
 
   /** The trading site that the user has chosen, or null if it can't be used. */

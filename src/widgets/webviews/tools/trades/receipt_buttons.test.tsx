@@ -1,8 +1,10 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { createTestApp } from "../../../../testing.ts";
+import { recordToasts } from "../../../../utils/testing.ts";
 import { setToastRenderer } from "../../../../utils/toasts.ts";
 import { CopyAndEditReceiptButtons } from "./receipt_buttons.tsx";
 import EditSavedReceiptPricesDialog from "./trade_receipt_dialog.tsx";
@@ -45,4 +47,40 @@ test.each([
   fireEvent.click(screen.getByRole("button", { name: "Update" }));
   expect(changeReceiptPrices.mock.calls).toEqual(newPrice === null ? [] : [[new Map([[1, newPrice]])]]);
   expect(screen.queryByText("All prices must be valid non-negative integers.") !== null).toBe(newPrice === null);
+});
+
+test("keeps a half-typed price while the other player changes the trade, and sends it only to the new receipt", async () => {
+  const app = await createTestApp();
+  const toasts = recordToasts(({ text }) => text);
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  const createPrices = (...ids: number[]) => ({
+    sitePrices: { items: ids.map((itemId) => ({ itemId, name: `Item ${itemId}`, quantity: 2, price: 500 })) },
+  });
+  const changeReceiptPrices = vi.fn().mockResolvedValueOnce(false);
+  const trade = observable(
+    { tradeSite: { name: "W3B" }, currentSitePrices: createPrices(1, 2), sitePriceError: "", changeReceiptPrices },
+    {},
+    { deep: false },
+  );
+  const updateTrade = (changes: object) => act(() => runInAction(() => Object.assign(trade, changes)));
+  render(<EditSavedReceiptPricesDialog trade={trade as unknown as OpenTrade} />);
+  const field = screen.getByLabelText<HTMLInputElement>("Item 2 x2: price per item");
+  const updateButton = screen.getByRole<HTMLButtonElement>("button", { name: "Update" });
+  field.focus();
+  fireEvent.change(field, { target: { value: "850" } });
+  updateTrade({ currentSitePrices: null });
+  expect([document.activeElement, updateButton.disabled]).toEqual([field, true]);
+  fireEvent.change(field, { target: { value: "8500000" } });
+  updateTrade({ sitePriceError: "503 Busy" });
+  expect(screen.getByText("There is no receipt: 503 Busy")).toBeTruthy();
+  // The first item has left the trade, and another one comes before the second.
+  updateTrade({ currentSitePrices: createPrices(3, 2), sitePriceError: "" });
+  expect([document.activeElement, field.value]).toEqual([field, "8500000"]);
+  fireEvent.change(screen.getByLabelText("Item 1: no longer in the trade"), { target: { value: "7" } });
+  fireEvent.click(updateButton);
+  expect(changeReceiptPrices.mock.calls).toEqual([[new Map([[2, 8_500_000]])]]);
+  await vi.waitFor(() => expect(toasts).toEqual(["The trade has changed. Its new W3B receipt will have your prices."]));
 });

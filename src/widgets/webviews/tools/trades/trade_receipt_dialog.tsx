@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
@@ -10,18 +10,27 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../../common/page_handle.ts";
 
-/** Edits the prices of the items in a trading site's receipt. */
+/**
+ * Edits the prices of the items in a trading site's receipt. Each change of the trade creates a new receipt. Meanwhile,
+ * all fields stay in place, because the user may be typing, but the prices can't be sent.
+ */
 const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = usePageHandle();
   const [typedPrices, setTypedPrices] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
   const { tradeSite, currentSitePrices, isChangingReceipt } = trade;
-  const receiptItems = currentSitePrices?.sitePrices.items ?? [];
-  const siteName = tradeSite?.name ?? "";
+  const receiptItems = currentSitePrices?.sitePrices.items;
+  const [initialItems] = useState(receiptItems ?? []);
+  const latestItems = useRef(initialItems);
+  if (receiptItems) latestItems.current = receiptItems;
+  const [siteName] = useState(tradeSite?.name ?? "");
+  const missingReceiptReason = tradeSite
+    ? trade.sitePriceError || trade.totalsCalculationError
+    : "The other player offers no items any more.";
 
   const updateReceipt = async () => {
     const changedPrices = new Map<number, number>();
-    for (const { itemId, price } of receiptItems) {
+    for (const { itemId, price } of receiptItems ?? []) {
       const typedPrice = typedPrices.get(itemId);
       if (typedPrice === undefined) continue;
       const digits = typedPrice.replaceAll(",", "").trim();
@@ -36,8 +45,11 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
     if (changedPrices.size === 0) return close();
     setErrorMessage("");
     try {
-      await trade.changeReceiptPrices(changedPrices);
-      showBrowserToast({ text: `${siteName} receipt updated successfully!`, color: toastPalette.green, seconds: 4 });
+      const isReceiptChanged = await trade.changeReceiptPrices(changedPrices);
+      const text = isReceiptChanged
+        ? `${siteName} receipt updated successfully!`
+        : `The trade has changed. Its new ${siteName} receipt will have your prices.`;
+      showBrowserToast({ text, color: toastPalette.green, seconds: 4 });
       close();
     } catch (error) {
       // Keeps the dialog open, so that the entered prices aren't lost.
@@ -53,7 +65,8 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
         <>
           <Button onClick={() => close()}>Cancel</Button>
           <Button
-            disabled={isChangingReceipt || receiptItems.length === 0}
+            disabled={!receiptItems}
+            loading={isChangingReceipt || (!receiptItems && !missingReceiptReason)}
             onClick={() => unawaited(updateReceipt, "receipt")}
           >
             Update
@@ -65,21 +78,28 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
         You can update per-item prices for this receipt. {siteName} allows editing receipts for up to 6 hours after
         creation.
       </p>
-      {receiptItems.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
-      {receiptItems.map(({ itemId, name, quantity, price }, index) => (
-        <TextField
-          // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
-          key={index}
-          fullWidth
-          margin="normal"
-          label={`${name} x${formatInteger(quantity)}: price per item`}
-          disabled={itemId < 1}
-          helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-          value={typedPrices.get(itemId) ?? formatInteger(price)}
-          onChange={(event) => setTypedPrices(new Map(typedPrices).set(itemId, event.target.value))}
-          slotProps={{ htmlInput: { inputMode: "numeric" } }}
-        />
-      ))}
+      {initialItems.map(({ itemId, name, price }, index) => {
+        const latestItem = latestItems.current.find((item) => item.itemId === itemId && item.name === name);
+        return (
+          <TextField
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
+            key={index}
+            fullWidth
+            margin="normal"
+            label={
+              latestItem
+                ? `${name} x${formatInteger(latestItem.quantity)}: price per item`
+                : `${name}: no longer in the trade`
+            }
+            disabled={itemId < 1}
+            helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
+            value={typedPrices.get(itemId) ?? formatInteger(latestItem?.price ?? price)}
+            onChange={(event) => setTypedPrices(new Map(typedPrices).set(itemId, event.target.value))}
+            slotProps={{ htmlInput: { inputMode: "numeric" } }}
+          />
+        );
+      })}
+      {!receiptItems && missingReceiptReason && <p className="k-red">There is no receipt: {missingReceiptReason}</p>}
       {errorMessage && <p className="k-red">{errorMessage}</p>}
     </KuvoDialog>
   );
