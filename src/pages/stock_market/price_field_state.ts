@@ -125,7 +125,7 @@ export class PriceFieldState {
   checkPriceAndShowError(): boolean {
     const { alertPrice, isPriceInvalid } = this;
     if (alertPrice === null || !isPriceInvalid) return true;
-    if (this._isAmbiguous) this.errorMessage = `Must be ${this.typedText.replace(/[.,]/, "")} or ${alertPrice}!`;
+    if (this._isAmbiguous) this.errorMessage = `Unclear: type ${this.typedText.replace(/[.,]/, "")} or ${alertPrice}!`;
     else if (this.alertType === "gain")
       this.errorMessage = `Must be above ${formatWithMinOneDecimal(this.#currentPrice)}!`;
     else
