@@ -19,6 +19,7 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
     from.on("error", () => undefined);
   };
   const openSockets = new Set<Socket>();
+  let receivedByteCount = 0;
   let isClosed = false;
   const server = createServer((clientSocket) => {
     if (isClosed) {
@@ -30,10 +31,17 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
     const targetSocket = connect(targetPort, "127.0.0.1");
     forwardBytes(clientSocket, targetSocket);
     forwardBytes(targetSocket, clientSocket);
+    targetSocket.on("data", ({ length }) => {
+      receivedByteCount += length;
+    });
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   return {
     port: (server.address() as AddressInfo).port,
+    /** Number of bytes that the browser has received so far. */
+    get receivedByteCount() {
+      return receivedByteCount;
+    },
     /** Closes all connections and accepts no more until `acceptConnections`. */
     closeConnections() {
       isClosed = true;
