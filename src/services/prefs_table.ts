@@ -21,6 +21,7 @@ export const defaultAccountSettings = {
   kuvo_alternativeZendraStatsKey: "",
   kuvo_androidLiveActivityTravelLastArrivalId: "",
   kuvo_apiKeyRejected: false,
+  kuvo_attackSeries: "",
   kuvo_awardsAllowed: false,
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,

@@ -4,7 +4,8 @@ import type { WebPageInAnyBrowser, WebViewPage, WebViewPageFactory } from "../..
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type InitialBrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
-import { attackSeriesSessionStorage } from "./chaining/saved_series.ts";
+import { prefs } from "../../services/prefs.ts";
+import { loadSavedSeries, toSavedSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -86,16 +87,16 @@ export const browserFeature = {
   },
   lazyProviderFactories: { WebViewProvider: () => new WebViewProvider() },
   async onAppStarted() {
-    const series = attackSeriesSessionStorage.get();
+    const series = await loadSavedSeries();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
-    attackSeriesSessionStorage.set({ ...series, previouslyAttackedIds: [] });
+    await prefs.setAttackSeries(toSavedSeries({ ...series, previouslyAttackedIds: [] }));
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
-  onSignInOrOut() {
+  async onSignInOrOut() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.
-    attackSeriesSessionStorage.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
+    await prefs.setAttackSeries("");
   },
 } satisfies Feature;

@@ -8,11 +8,12 @@ import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
 import { LoadingMessage } from "../common/status_messages.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
-import { attackSeriesSessionStorage } from "./chaining/saved_series.ts";
+import { loadSavedSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -35,8 +36,9 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = options;
     const restoreTabs = async () => {
-      const savedSeriesPayload = attackSeriesSessionStorage.take();
-      const chainingPayload = recallLastSession ? savedSeriesPayload : options.chainingPayload;
+      const chainingPayload = recallLastSession ? await loadSavedSeries() : options.chainingPayload;
+      // Ends the series of the last session if the user has opened the browser with another web page.
+      if (!chainingPayload) unawaited(prefs.setAttackSeries(""), "attack series");
       await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the

@@ -1,12 +1,14 @@
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
+import { prefs } from "../../../services/prefs.ts";
+import { unawaited } from "../../../utils/unawaited.ts";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { attackSeriesSessionStorage } from "./saved_series.ts";
+import { toSavedSeries } from "./saved_series.ts";
 
 /**
  * Shows the panel with the chain's timer above a web page during a series of attacks. Saves the series, so that it can
- * continue after a reload of the app.
+ * continue after a reload of the app or on another device.
  */
 export function attackSeriesPanelAndSavingModule(page: TabPage): PageModule {
   const { attackNavigator } = page;
@@ -14,9 +16,11 @@ export function attackSeriesPanelAndSavingModule(page: TabPage): PageModule {
   const View = observer(
     () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );
-  reaction(() => attackNavigator.seriesToContinueAfterReload, attackSeriesSessionStorage.set, {
-    fireImmediately: attackNavigator.series !== null,
-  });
+  reaction(
+    () => toSavedSeries(attackNavigator.seriesToContinueAfterReload),
+    (savedSeries) => unawaited(prefs.setAttackSeries(savedSeries), "attack series"),
+    { fireImmediately: attackNavigator.series !== null },
+  );
   const stopReaction = reaction(
     () => page.isVisible,
     (isVisible) => isVisible && attackNavigator.markVisibleTargetForRefresh(),

@@ -5,6 +5,7 @@ import { getAttackUrl } from "../../../services/open_link.ts";
 import { createTestApp, registerMock } from "../../../testing.ts";
 import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
+import { loadSavedSeries } from "./saved_series.ts";
 import { attackSeriesPanelAndSavingModule } from "./series_module.tsx";
 import { AttackSeriesTools } from "./series_tools.tsx";
 
@@ -79,5 +80,44 @@ test("refreshes a target again that is attacked after the user has returned to t
   closeAndReopenBrowser();
   closeAndReopenBrowser();
   expect(refreshedIds).toHaveLength(3);
+  dispose?.();
+});
+
+test("saves what is left of the series for the user's next device, until the series ends", async () => {
+  const app = await createTestApp();
+  onTestFinished(app.end);
+  const page = observable({
+    currentUrl: getAttackUrl("11"),
+    openedPageCount: 0,
+    isVisible: true,
+    loadUrl: (url: string) => runInAction(() => Object.assign(page, { currentUrl: url })),
+    setBackButtonClosesBrowser: () => undefined,
+  });
+  const attackNavigator = new AttackNavigator(page, {
+    areSplitScreenToastsOverBrowser: true,
+    getTargetSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
+  });
+  const { dispose } = attackSeriesPanelAndSavingModule(Object.assign(page, { attackNavigator }) as unknown as TabPage);
+  const seriesLists = {
+    attackNameList: ["A", "B"],
+    attackNotesList: [null, "Weak"],
+    attackNotesColorList: [null, "z"],
+  };
+  const settings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
+  attackNavigator.startSeriesWithoutOpeningPage({ attackIdList: ["11", "12"], ...seriesLists, ...settings });
+  await vi.waitFor(async () => expect((await loadSavedSeries())?.attackNameList).toEqual(["A", "B"]));
+  attackNavigator.openNextTarget();
+  await vi.waitFor(async () =>
+    expect(await loadSavedSeries()).toEqual({
+      attackIdList: ["12"],
+      attackNameList: ["B"],
+      attackNotesList: ["Weak"],
+      attackNotesColorList: ["z"],
+      previouslyAttackedIds: ["11", "12"],
+      ...settings,
+    }),
+  );
+  attackNavigator.endSeriesAndRefreshTargets();
+  await vi.waitFor(async () => expect(await loadSavedSeries()).toBeNull());
   dispose?.();
 });

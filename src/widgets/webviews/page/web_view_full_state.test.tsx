@@ -2,7 +2,10 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
+import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
+import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../providers/api/api_error.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -12,7 +15,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { getGameUrl } from "../../../services/open_link.ts";
+import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -96,6 +99,32 @@ test.each(["loading", "interactive"] as const)(
     expect(barsScriptRuns.map(({ readyState }) => readyState)).toContain("complete");
   },
 );
+
+test("skips a target in hospital when a series starts, but not when a saved one continues on another page", async () => {
+  the("SettingsProvider").changeTargetSkippingAll(true);
+  the("SettingsProvider").changeTargetSkippingFirst(true);
+  const status = { ...TargetModel.createEmptyRecord().status, color: "red" };
+  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
+    id === "11" ? ({ status } as TargetModel) : new ApiError(),
+  );
+  const chainingPayload = {
+    attackIdList: ["11", "12"],
+    attackNameList: ["A", "B"],
+    attackNotesList: ["", ""],
+    attackNotesColorList: ["", ""],
+    showNotes: false,
+    showBlankNotes: false,
+    showOnlineFactionWarning: false,
+  };
+  const getUrlsOpenedAfterCreation = async (url: string) => {
+    webViews.loadUrl.mockClear();
+    the("WebViewProvider").addTab({ url, isChainingBrowser: true, chainingPayload });
+    await new Promise((done) => setTimeout(done, 200));
+    return webViews.loadUrl.mock.calls.map(([, openedUrl]) => openedUrl);
+  };
+  expect(await getUrlsOpenedAfterCreation(getAttackUrl("11"))).toEqual([getAttackUrl("12")]);
+  expect(await getUrlsOpenedAfterCreation(getGameUrl(gymPath))).toEqual([]);
+});
 
 test("keeps an open menu open when a page loads", async () => {
   const browser = the("WebViewProvider");
