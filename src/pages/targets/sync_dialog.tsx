@@ -169,20 +169,18 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
 }
 
 /**
- * Adds the site's targets and takes over its notes. Where the site has no note, the user's own note and its color stay.
- * Continues when the dialog is closed.
+ * Adds the site's targets, and takes over its notes on existing ones. The user's own notes stay where the site has none,
+ * and on players who weren't targets yet. Continues when the dialog is closed.
  */
 async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[]): Promise<ToastRequest> {
   const notesController = the("PlayerNotesController");
   const hasNoteToImport = ({ id, ovikNote }: OvikTargetComparisonRow) =>
     ovikNote !== null && (ovikNote.note !== "" || (ovikNote.ovikColor !== 0 && !notesController.getNoteForPlayer(id)));
-  const newTargets = rows.flatMap((row) => {
-    const { id, ovikNote, localNote } = row;
-    if (!ovikNote || localNote) return [];
-    return [
-      { id: Number(id), notes: ovikNote.note, notesColor: hasNoteToImport(row) ? toNoteColor(ovikNote.ovikColor) : "" },
-    ];
-  });
+  const newTargets = rows.flatMap(({ id, ovikNote, localNote }) =>
+    ovikNote && !localNote
+      ? [{ id: Number(id), notes: ovikNote.note, notesColor: toNoteColor(ovikNote.ovikColor) }]
+      : [],
+  );
   const importRun = await the("TargetsProvider").importTargets(newTargets);
   if (importRun instanceof ApiError) {
     const text = `There was an error importing from Ovik.\n\n${importRun.zendraErrorDetails}`;

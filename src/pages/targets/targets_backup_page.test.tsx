@@ -42,13 +42,13 @@ test("blocks a second import during the first, and keeps failed players in the t
   const pasteTargets = (playerIds: number[]) => {
     const value = serializePlayerBackups(
       "target_backup",
-      playerIds.map((id) => ({ id, notes: "", notesColor: "" })),
+      playerIds.map((id) => ({ id, notes: "Easy", notesColor: "" })),
     );
     fireEvent.change(getDataField(), { target: { value } });
   };
   pasteTargets([7]);
   const getImportButton = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
-  const getKeptNotesHint = () => screen.queryByText(/keeps the notes of players who are already in your list/);
+  const getKeptNotesHint = () => screen.queryByText(/^Your own notes stay/);
   fireEvent.click(getImportButton());
   expect(getKeptNotesHint()).toBeNull();
   fireEvent.click(screen.getByText("Add"));

@@ -5,7 +5,6 @@ import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import { storeIdsUntilImported } from "./interrupted_import.ts";
@@ -59,6 +58,7 @@ export interface ImportedPlayer {
 }
 
 export interface AddPlayerOptions {
+  /** Text of a note, which is only stored if the user has no note on this player yet. */
   notes?: string;
   notesColor?: string;
   /** Whether a player who is already in the list is fetched again. They keep their place. */
@@ -171,11 +171,11 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (isRejectedDuplicate()) return createAddFailure(this.#options.alreadyAddedError);
     const name = createRecord().name ?? "";
     try {
-      // Stores a colour without text only if the player has no note yet. Otherwise it would replace that note's text.
-      const isColored =
-        getNoteCssColors(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
-      if (notes !== "" || isColored)
-        await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
+      // Adds the note only if the user has none on this player, because all lists share the notes.
+      if (notes !== "" || notesColor !== "")
+        await the("PlayerNotesController").addMissingNotes([
+          { playerId, note: notes, color: notesColor, playerName: name },
+        ]);
       const previousRecord = this.getPlayer(id);
       const player = createRecord(previousRecord);
       const players = previousRecord
@@ -330,17 +330,11 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const previousPlayerIds = new Set(this.players.map(this.getId));
     const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
     const ids = [...importedPlayersById.keys()].filter((id) => !skipsExistingPlayers || !previousPlayerIds.has(id));
-    const getNote = (id: number) => {
-      const { notes, notesColor } = importedPlayersById.get(id)!;
-      // Keeps the user's current note about a player who is already in the list, unless the import replaces the whole
-      // list.
-      const keepsNote =
-        !replacesWholeList && previousPlayerIds.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
-      return keepsNote ? {} : { notes, notesColor };
-    };
     const addImportedPlayer: RefreshPlayerFunction = async (id) => {
+      const { notes, notesColor } = importedPlayersById.get(id)!;
       const addResult = await this.addPlayer(String(id), fetchPlayer, {
-        ...getNote(id),
+        notes,
+        notesColor,
         refetchesExistingPlayer: true,
         hasMorePlayersToAdd: true,
       });

@@ -70,6 +70,12 @@ export class PlayerNotesController {
     await this._saveNotes();
   }
 
+  /** Adds notes on players about whom the user has none yet. The user's own notes stay unchanged. */
+  async addMissingNotes(newNotes: readonly NoteInput[]) {
+    await this.whenLoaded;
+    await this.setNotesOfSeveralPlayers(newNotes.filter(({ playerId }) => !this.notes.has(playerId)));
+  }
+
   /** Restores a note that was just removed, unless the user has written a new one since. */
   async restoreNote(note: PlayerNote) {
     await this.whenLoaded;

@@ -69,21 +69,21 @@ test("imports the note of a target that is being refreshed", async () => {
   expect(notes.getNoteForPlayer("1")?.note).toBe("Easy");
 });
 
-test("keeps newer notes when a backup is added to the list", async () => {
+test("keeps the user's own notes when importing a backup, and adds missing ones", async () => {
   const targets = await createProviderWith("1");
   await notes.setPlayerNote("1", "Now in hospital until May", "red");
   await notes.setPlayerNote("3", "Helped me", "");
   const backup = [
     { id: 1, notes: "Strong", notesColor: "green" },
     { id: 2, notes: "Easy", notesColor: "" },
-    // A player who isn't in the list yet, with only a colour in the backup.
-    { id: 3, notes: "", notesColor: "green" },
+    // A player who isn't in the list yet.
+    { id: 3, notes: "Attacks everybody", notesColor: "red" },
   ];
   const getNoteTexts = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
   await targets.importTargets(backup);
   expect(getNoteTexts()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
   await targets.importTargets(backup, true);
-  expect(getNoteTexts()).toEqual(["Strong", "Easy", "Helped me"]);
+  expect(getNoteTexts()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
 });
 
 test("stops an import when the list is cleared or the user changes, and ignores the former user's fights", async () => {

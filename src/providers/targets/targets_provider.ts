@@ -186,12 +186,8 @@ export class TargetsProvider {
     await this.whenLoaded;
     const addedTargets = wipe ? restoredTargets : restoredTargets.filter(({ playerId }) => !this.findTarget(playerId!));
     await this.targetList.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
-    const notes = the("PlayerNotesController");
-    await notes.whenLoaded;
-    // Keeps notes that the app already has, because they may be newer.
-    const targetsWithoutNote = addedTargets.filter(({ playerId }) => !notes.getNoteForPlayer(String(playerId)));
-    await notes.setNotesOfSeveralPlayers(
-      targetsWithoutNote.map(({ playerId, name, ...target }) => ({
+    await the("PlayerNotesController").addMissingNotes(
+      addedTargets.map(({ playerId, name, ...target }) => ({
         playerId: String(playerId),
         // Backups of older versions have the note only in the fields that are now unused.
         note: target.noteBackup ?? target.personalNote,

@@ -4,6 +4,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
+import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
@@ -67,6 +68,10 @@ const copyList = <P extends PlayerRecordWithNoteCopy>(props: PlayersBackupPagePr
     const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
     await copyText(text, { text: copiedMessage, color: toastPalette.green });
   });
+
+/** Whether the backup has a note on a player about whom the user has written one. */
+const hasImportedAndOwnNote = ({ id, notes, notesColor }: PlayerBackup) =>
+  (notes || notesColor) && find("PlayerNotesController")?.getNoteForPlayer(String(id)) !== undefined;
 
 /** The game's error code for an id that doesn't exist. */
 const incorrectIdErrorCode = 6;
@@ -275,8 +280,8 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
             everything (you'll lose your current {name}!).
           </p>
           <p style={{ marginTop: 12 }}>Choose wisely.</p>
-          {foundPlayers.some(({ id }) => id !== null && list.getPlayer(id)) && (
-            <p style={{ marginTop: 12 }}>"Add" keeps the notes of players who are already in your list.</p>
+          {foundPlayers.some(hasImportedAndOwnNote) && (
+            <p style={{ marginTop: 12 }}>Your own notes stay. Imported notes are only added where you have none.</p>
           )}
         </KuvoDialog>
       )}
