@@ -10,12 +10,13 @@ import {
   toPlainValue,
   writeJson,
 } from "../../utils/exact_json.ts";
+import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "../encoded_scripts.ts";
 import { defaultAccountSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
 
 /**
- * Private: all settings, encrypted with a key that the user chooses. Shareable: plain text without anything that
- * identifies the user.
+ * Private: all settings, encrypted with a key that the user chooses. Shareable: plain text without the user's notes and
+ * without anything that identifies the user.
  */
 export type BackupExportMode = "private" | "shareable";
 
@@ -131,24 +132,50 @@ function removeScriptApiKeysFromSettings<V>(storedSettings: Map<string, V>, disa
 
 /** Returns how many userscripts run as soon as the backup is restored. */
 export function countScriptsRunningAfterRestore({ settingsToRestore: restoredSettings }: BackupContent): number {
-  const storedScripts = restoredSettings.get(userScriptsKey);
-  if (
-    typeof storedScripts !== "string" ||
-    storedScripts === "" ||
-    restoredSettings.get("kuvo_userScriptsEnabled") === false
-  )
-    return 0;
+  if (restoredSettings.get("kuvo_userScriptsEnabled") === false) return 0;
+  const scripts = parseStoredList(restoredSettings.get(userScriptsKey));
+  return scripts.filter((script) => script instanceof JsonObject && script.get("enabled") !== false).length;
+}
+
+// Naming the lists in a backup
+
+/** The lists that a backup's description names, and what their entries are called. */
+const describedLists: readonly (readonly [key: SettingKey, entryName: string])[] = [
+  ["kuvo_targetsList", "target"],
+  ["kuvo_friendsList", "friend"],
+  ["kuvo_stakeouts", "stakeout"],
+  ["kuvo_warFactions", "war faction"],
+  ["kuvo_playerNotes", "note"],
+  ["kuvo_activeShortcutsList", "shortcut"],
+  [userScriptsKey, "user script"],
+];
+
+/** Returns the entries of a stored list. Empty if the list is missing or unreadable. */
+function parseStoredList(storedList: unknown): readonly unknown[] {
+  if (Array.isArray(storedList)) return storedList;
+  if (typeof storedList !== "string" || storedList === "") return [];
   try {
-    const scripts = readJson(
-      isUserScriptListEncoded(storedScripts) ? decodeUserScriptList(storedScripts) : storedScripts,
-    );
-    return (scripts as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
+    const entries = readJson(isUserScriptListEncoded(storedList) ? decodeUserScriptList(storedList) : storedList);
+    return Array.isArray(entries) ? entries : [];
   } catch {
-    return 0;
+    return [];
   }
 }
 
-// Removing the user's fight results from shared lists of players
+/**
+ * Returns what a backup of these settings contains, such as "settings, 2 targets and 0 friends". Also names empty lists,
+ * because a restore replaces the user's list by them.
+ */
+export function describeBackupContents(settings: ReadonlyMap<string, unknown>, mode: BackupExportMode): string {
+  const lists = describedLists
+    .filter(([key]) => settings.has(key) && !(mode === "shareable" && key === "kuvo_playerNotes"))
+    .map(([key, entryName]) => formatCountWithUnit(parseStoredList(settings.get(key)).length, entryName))
+    // Keeps each number and its unit on one line.
+    .map((text) => text.replaceAll(" ", "\u00a0"));
+  return new Intl.ListFormat("en-GB").format(["settings", ...lists]);
+}
+
+// Removing the user's fight results and notes from shared lists of players
 
 /** Fields of a target that show how the user's fights against it went, and the value that replaces each of them. */
 const fightResultResetValues: readonly (readonly [string, JsonValue])[] = [
@@ -167,25 +194,52 @@ function clearUserResultsInPlayer(player: JsonValue) {
   for (const name of opponentFieldsWithUserStats) player.set(name, 0);
 }
 
+/** The fields in which players' records hold copies of the user's notes. */
+const noteFields = ["personalNote", "personalNotes", "personalNoteColor", "noteBackup", "colorBackup"];
+
+function clearNoteInPlayer(player: JsonValue) {
+  if (!(player instanceof JsonObject)) return;
+  for (const name of noteFields) if (player.hasValue(name)) player.set(name, "");
+}
+
+/** Changes all players in a stored list, whose entries are players, or factions with members. */
+function changePlayersInList<V>(
+  storedSettings: Map<string, V>,
+  key: SettingKey,
+  changePlayer: (player: JsonValue) => void,
+) {
+  const storedRecords = storedSettings.get(key);
+  if (!Array.isArray(storedRecords)) return;
+  const changedRecords = storedRecords.map((text) => {
+    try {
+      const record = readJsonObject(text);
+      const players =
+        key === "kuvo_warFactions" ? record.object("members", new JsonObject()).entries.values() : [record];
+      for (const player of players) changePlayer(player);
+      return writeJson(record);
+    } catch {
+      // Keeps unreadable entries unchanged. The code that loads the list handles them.
+      return text;
+    }
+  });
+  storedSettings.set(key, changedRecords as V);
+}
+
 /** Removes the user's own results from the lists of targets and war opponents. */
 function clearUserResultsInPlayerLists<V>(storedSettings: Map<string, V>) {
-  const resetPlayersIn = (key: SettingKey, getPlayers: (record: JsonObject) => Iterable<JsonValue>) => {
-    const storedPlayers = storedSettings.get(key);
-    if (!Array.isArray(storedPlayers)) return;
-    const sanitizedPlayers = storedPlayers.map((text) => {
-      try {
-        const record = readJsonObject(text);
-        for (const player of getPlayers(record)) clearUserResultsInPlayer(player);
-        return writeJson(record);
-      } catch {
-        // Keeps unreadable entries unchanged. The code that loads the list handles them.
-        return text;
-      }
-    });
-    storedSettings.set(key, sanitizedPlayers as V);
-  };
-  resetPlayersIn("kuvo_targetsList", (target) => [target]);
-  resetPlayersIn("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
+  for (const key of ["kuvo_targetsList", "kuvo_warFactions"] as const)
+    changePlayersInList(storedSettings, key, clearUserResultsInPlayer);
+}
+
+/**
+ * Removes the user's notes on players, which are private. A restore then leaves the notes of whoever receives the file
+ * unchanged.
+ */
+function removeNotes<V>(storedSettings: Map<string, V>) {
+  storedSettings.delete("kuvo_playerNotes");
+  storedSettings.delete("kuvo_playerNotesMigrationCompleted");
+  for (const key of ["kuvo_targetsList", "kuvo_friendsList", "kuvo_stakeouts", "kuvo_warFactions"] as const)
+    changePlayersInList(storedSettings, key, clearNoteInPlayer);
 }
 
 // Writing a backup file
@@ -220,6 +274,7 @@ export function createBackupText(
     for (const one of personalSettingKeys) backupEntries.delete(one);
     removeScriptApiKeysFromSettings(backupEntries, false);
     clearUserResultsInPlayerLists(backupEntries);
+    removeNotes(backupEntries);
   }
   backupEntries.set("_backup_version", currentBackupVersion);
   backupEntries.set("_backup_timestamp", now);
@@ -243,11 +298,14 @@ function parsePlainBackup(text: string): JsonObject | null {
   }
 }
 
+const getBackupMode = (unencryptedBackup: JsonObject | null): BackupExportMode =>
+  unencryptedBackup?.get("_backup_scope") === "shareable" ? "shareable" : "private";
+
 export function inspectBackup(text: string): BackupInspection {
   const document = parsePlainBackup(text);
   return {
     isProtected: document?.get("_backup_protection") !== "none",
-    mode: document?.get("_backup_scope") === "shareable" ? "shareable" : "private",
+    mode: getBackupMode(document),
   };
 }
 
@@ -286,6 +344,7 @@ export interface BackupContent {
   oversizedEntryCount: number;
   /** Whether the file isn't encrypted, so that anybody may have made it. */
   isUnencrypted: boolean;
+  mode: BackupExportMode;
   /** Whether the file contains personal data that aren't restored, because it isn't encrypted. */
   hasUnrestoredPersonalData: boolean;
 }
@@ -313,11 +372,15 @@ export function readBackup(text: string, key: string): BackupContent {
     removeScriptApiKeysFromSettings(restoredSettings, true);
     clearUserResultsInPlayerLists(restoredSettings);
   }
+  const mode = getBackupMode(unencryptedBackup);
+  // Older versions saved the notes in shareable files too.
+  if (mode === "shareable") removeNotes(restoredSettings);
   return {
     settingsToRestore: restoredSettings,
     entryCount: entries.size,
     oversizedEntryCount: skippedCount,
     isUnencrypted,
+    mode,
     hasUnrestoredPersonalData,
   };
 }

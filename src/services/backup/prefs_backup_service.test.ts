@@ -222,6 +222,26 @@ test("counts restored tabs as used, because the browser would remove them as unu
   expect(JSON.parse(String(kuvo_webViewTabs)).tabsSave).toEqual(tabs.map((tab) => ({ ...tab, lastUsedTime: 0 })));
 });
 
+test("keeps the sender's notes out of shareable backups, and the receiver's notes when restoring an older one", async () => {
+  const sender = {
+    kuvo_playerNotes: '[{"playerId":"7","note":"Lazy"}]',
+    kuvo_playerNotesMigrationCompleted: false,
+    kuvo_targetsList: ['{"player_id":7,"personalNote":"","noteBackup":"Lazy","colorBackup":"red"}'],
+    kuvo_friendsList: ['{"player_id":7,"personalNote":"Lazy","noteBackup":null}'],
+    kuvo_stakeouts: ['{"id":"7","personalNote":"Lazy"}'],
+    kuvo_warFactions: ['{"members":{"7":{"memberId":7,"personalNotes":"Lazy"}}}'],
+  };
+  await scheduleTestImport("");
+  await testDevice.settings.putAll(Object.entries(sender));
+  expect(await PrefsBackupService.exportPrefs("", "shareable")).not.toContain("Lazy");
+
+  const receiver = { kuvo_playerNotes: '[{"playerId":"7","note":"Mine"}]', kuvo_playerNotesMigrationCompleted: true };
+  await testDevice.settings.putAll([...Object.entries(receiver), ["kuvo_friendsList", []]]);
+  const settings = await restoreTwice(JSON.stringify({ ...sender, _backup_scope: "shareable" }));
+  expect(settings).toMatchObject({ ...receiver, kuvo_friendsList: [expect.stringContaining('"player_id":7')] });
+  expect(JSON.stringify(settings)).not.toContain("Lazy");
+});
+
 test("throws instead of exporting an empty backup when the settings can't be read", async () => {
   testDevice = await createTestPlatform();
   vi.spyOn(testDevice.settings, "getAll").mockRejectedValue(new Error("broken"));

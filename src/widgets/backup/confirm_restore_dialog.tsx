@@ -4,6 +4,13 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
+/** Names the user's data that a restore replaces. */
+export const ReplacedDataText = ({ contents, isShareable }: BackupSummary) => (
+  <p>
+    The file has {contents}. They replace yours.{isShareable && " Your notes stay."}
+  </p>
+);
+
 /** Warnings about what a backup file would change, such as userscripts that will run. */
 export const BackupWarnings = ({
   hasUntrustedScripts,
@@ -55,6 +62,7 @@ export default function ConfirmRestoreDialog(backupSummary: BackupSummary) {
       <div className="bk-content">
         <p>Identified {backupSummary.settingCount} saved preferences in this file.</p>
         <p>Restore them now?</p>
+        <ReplacedDataText {...backupSummary} />
         {backupSummary.isShareable && (
           <p className="k-t12 k-quiet">
             <i>This is a shareable backup. API keys, auth-related data and browser session state were excluded.</i>

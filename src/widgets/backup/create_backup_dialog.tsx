@@ -11,7 +11,11 @@ import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 
 /** Lets the user choose between a private and a shareable backup, and where to save it. */
-export default function LocalBackupOptionsDialog() {
+export default function LocalBackupOptionsDialog({
+  contentsByMode,
+}: {
+  contentsByMode: Record<BackupExportMode, string>;
+}) {
   const { close } = usePageHandle<"LocalBackupOptionsDialog">();
   const [mode, setMode] = useState<BackupExportMode>("private");
   const [key, setKey] = useState("");
@@ -58,6 +62,7 @@ export default function LocalBackupOptionsDialog() {
               Encrypted. Keeps API keys, auth-related data and your tabs. You log in to the game's website anew in the
               browser.
             </p>
+            <p>The file has your {contentsByMode.private}. When you restore it, they replace those in the app.</p>
             <BackupKeyField label="Encryption key" value={key} onChange={setKey} onEnter={createSaveHandler("local")} />
             <p className="k-t12 k-quiet">
               You will need this key to restore the settings in the future, so make sure to remember it.
@@ -71,6 +76,10 @@ export default function LocalBackupOptionsDialog() {
         ) : (
           <>
             <p>No password. Excludes API keys, native login data, Firebase tokens and browser session state.</p>
+            <p>
+              The file has your {contentsByMode.shareable}. Whoever restores it gets them in place of their own. Notes
+              stay out of the file.
+            </p>
             <p className="k-t12 k-quiet">
               <i>This backup will be saved without a password and suggested as kuvo_settings_shareable_...</i>
             </p>

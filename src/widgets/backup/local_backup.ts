@@ -4,6 +4,7 @@ import {
   type BackupContent,
   type BackupExportMode,
   countScriptsRunningAfterRestore,
+  describeBackupContents,
   getBackupFileName,
   hasKnownSettings,
   hasUntrustedScripts,
@@ -14,6 +15,7 @@ import {
 import { showImportFailedToast } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
 import { prefs } from "../../services/prefs.ts";
+import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { reloadClient } from "../../services/reload_client.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
@@ -56,7 +58,13 @@ async function createAndSendBackupToOtherApp(key: string, mode: BackupExportMode
 
 /** Asks the user for the kind of backup and where to save it, then creates the backup. */
 export async function askOptionsAndCreateBackup() {
-  const backupOptions = await the("Navigation").openDialog("LocalBackupOptionsDialog", {});
+  const settings = await PrefsDatabase.getAll();
+  const backupOptions = await the("Navigation").openDialog("LocalBackupOptionsDialog", {
+    contentsByMode: {
+      private: describeBackupContents(settings, "private"),
+      shareable: describeBackupContents(settings, "shareable"),
+    },
+  });
   if (!backupOptions) return;
   const { destination, privateOrShareable, encryptionKey } = backupOptions;
   if (privateOrShareable === "private" && encryptionKey === "") {
@@ -87,6 +95,8 @@ export function decodeBackupTextOrNull(bytes: Uint8Array): string | null {
 export interface BackupSummary {
   /** Number of settings in the file. */
   settingCount: number;
+  /** The file's lists with their lengths, as text. */
+  contents: string;
   isShareable: boolean;
   /** Whether the file contains userscripts that may be another player's, because it isn't encrypted. */
   hasUntrustedScripts: boolean;
@@ -99,9 +109,10 @@ export interface BackupSummary {
 }
 
 /** Returns what the user should know about a backup before importing it. */
-export const summarizeBackup = (text: string, content: BackupContent): BackupSummary => ({
+export const summarizeBackup = (content: BackupContent): BackupSummary => ({
   settingCount: content.entryCount,
-  isShareable: inspectBackup(text).mode === "shareable",
+  contents: describeBackupContents(content.settingsToRestore, content.mode),
+  isShareable: content.mode === "shareable",
   hasUntrustedScripts: hasUntrustedScripts(content),
   hasUnrestoredPersonalData: content.hasUnrestoredPersonalData,
   scriptCountRunningAfterRestore: countScriptsRunningAfterRestore(content),
@@ -116,7 +127,7 @@ export function readSummaryOrShowError(text: string, key: string, errorMessage: 
       showBackupErrorToast("No matching preferences found in backup!");
       return null;
     }
-    return summarizeBackup(text, content);
+    return summarizeBackup(content);
   } catch {
     showBackupErrorToast(errorMessage);
     return null;

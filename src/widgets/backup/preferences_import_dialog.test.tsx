@@ -37,6 +37,13 @@ test.each([
   expect(screen.queryByText(/Personal data in it/) !== null).toBe(hasPersonalData);
 });
 
+test("names the lists that a shareable backup replaces", () => {
+  const settings = { kuvo_targetsList: ["{}"], kuvo_friendsList: [], kuvo_playerNotes: "[{}]", kuvo_theme: "dark" };
+  const text = JSON.stringify({ ...settings, _backup_scope: "shareable", _backup_protection: "none" });
+  render(<PreferencesImportDialog bytes={new TextEncoder().encode(text)} />);
+  screen.getByText("The file has settings, 1 target and 0 friends. They replace yours. Your notes stay.");
+});
+
 test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
   const platform = await createTestPlatform();
   const openDialog = vi.fn(async () => false);

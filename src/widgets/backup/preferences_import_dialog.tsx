@@ -7,7 +7,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
-import { BackupWarnings } from "./confirm_restore_dialog.tsx";
+import { BackupWarnings, ReplacedDataText } from "./confirm_restore_dialog.tsx";
 import {
   type BackupSummary,
   decodeBackupTextOrNull,
@@ -23,7 +23,7 @@ function inspectBackupBeforeKeyEntry(bytes: Uint8Array) {
   if (text === null || !looksLikeBackupText(text)) return null;
   let summary: BackupSummary | null = null;
   try {
-    summary = summarizeBackup(text, readBackup(text, ""));
+    summary = summarizeBackup(readBackup(text, ""));
   } catch {
     // Leaves the summary empty, because an encrypted file can't be read without its key.
   }
@@ -90,6 +90,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
             <i>This is a shareable backup, so no password is needed. Sensitive auth-related data was excluded.</i>
           </p>
         )}
+        {summary && <ReplacedDataText {...summary} />}
         {summary && <BackupWarnings {...summary} />}
         {isProtected && <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onImport} />}
         <b>The app restarts to apply changes</b>

@@ -16,7 +16,8 @@ declare module "../../config/pages.ts" {
     BackupSaveDialog: object;
     BackupShareDialog: object;
     ConfirmRestoreDialog: BackupSummary;
-    LocalBackupOptionsDialog: object;
+    /** `contentsByMode`: what the user's backup would contain, as text. */
+    LocalBackupOptionsDialog: { contentsByMode: Record<BackupExportMode, string> };
     PreferencesImportDialog: { bytes: Uint8Array };
     PrefsLocalAfterImportDialog: object;
   }
