@@ -83,7 +83,7 @@ test("saves an export as a file if the browser can't share", async () => {
   );
 });
 
-test("reports an import interrupted by a page reload, and restores its text", async () => {
+test("reports an import interrupted by a page reload, restores its text, and then imports missing players first", async () => {
   stubSessionStorage();
   const toasts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
@@ -113,9 +113,11 @@ test("reports an import interrupted by a page reload, and restores its text", as
   expect(toasts).toEqual([expect.stringContaining("1 of 3 targets are in your list")]);
   expect(getDataField().value).toBe(value);
 
+  getTarget.mockClear();
   getTarget.mockImplementation(async (id) => ({ ...TargetModel.createEmptyRecord(), playerId: Number(id), name: id }));
   startImport();
   await screen.findByText("Imported 3 new targets to the existing list!");
+  expect(getTarget.mock.calls).toEqual([["8"], ["9"], ["7"]]);
   await reloadApp();
   expect([toasts.length, getDataField().value]).toEqual([1, ""]);
 });

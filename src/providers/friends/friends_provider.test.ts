@@ -132,7 +132,9 @@ test("reports an import that a reload or another device has interrupted, but not
   registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("elsewhere") });
   await friends.addFriendsFromFaction(false, "20");
   await reloadApp();
-  expect(toasts).toHaveLength(2);
+  expect(toasts.slice(1)).toEqual([
+    expect.stringMatching(/all 3 friends are in your list\. Nobody was removed from it\.$/),
+  ]);
 });
 
 test("stops the import of a large faction at once if the API key is paused", async () => {

@@ -36,8 +36,12 @@ export async function showToastIfImportInterrupted(listName: string, getList: ()
   const list = getList();
   await list.whenLoaded;
   const addedCount = playerIds.filter((id) => list.getPlayer(Number(id))).length;
+  const result =
+    addedCount < playerIds.length
+      ? `${addedCount} of ${playerIds.length} ${listName} are in your list. Start the import again to finish it.`
+      : `all ${addedCount} ${listName} are in your list. Nobody was removed from it.`;
   showToast({
-    text: `Import stopped because the app reloaded: ${addedCount} of ${playerIds.length} ${listName} are in your list. Start the import again to finish it.`,
+    text: `Import stopped because the app reloaded: ${result}`,
     color: toastPalette.orange,
     seconds: 10,
   });

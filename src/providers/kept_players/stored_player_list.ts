@@ -329,7 +329,10 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (fetchPlayer instanceof ApiError) return fetchPlayer;
     const previousPlayerIds = new Set(this.players.map(this.getId));
     const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
-    const ids = [...importedPlayersById.keys()].filter((id) => !skipsExistingPlayers || !previousPlayerIds.has(id));
+    const ids = [...importedPlayersById.keys()]
+      .filter((id) => !skipsExistingPlayers || !previousPlayerIds.has(id))
+      // Starts with the missing players, so that repeating an interrupted import continues it.
+      .sort((a, b) => Number(previousPlayerIds.has(a)) - Number(previousPlayerIds.has(b)));
     const addImportedPlayer: RefreshPlayerFunction = async (id) => {
       const { notes, notesColor } = importedPlayersById.get(id)!;
       const addResult = await this.addPlayer(String(id), fetchPlayer, {
