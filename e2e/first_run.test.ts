@@ -77,7 +77,7 @@ test.each([
     .waitFor();
   expect(await getSections()).toContain("Profile");
   await reloadWithFaultyGame({ answer: "error", code: 2 });
-  await page.getByText("The game no longer accepts your API key").waitFor();
+  await page.getByText("Your API key belongs to another game").waitFor();
   expect(await getSections()).not.toContain("Profile");
 });
 

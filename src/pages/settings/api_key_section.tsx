@@ -72,8 +72,10 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         </div>
       ) : isApiKeyRejected ? (
         <p role="alert">
-          The game no longer accepts your API key: it may have been deleted there. Please enter a new one. Your lists
-          and settings are kept.
+          {usesLocalGame
+            ? // The local game never deletes a key. An unknown one has come with a backup of another game.
+              "Your API key belongs to another game. Connect the app to that game first, as described below. Then restore your backup again: each game keeps its own settings and lists."
+            : "The game no longer accepts your API key: it may have been deleted there. Please enter a new one. Your lists and settings are kept."}
         </p>
       ) : (
         <p>

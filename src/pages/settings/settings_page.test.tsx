@@ -180,6 +180,7 @@ test("keeps the stored key after an error that says nothing about the key, and r
 });
 
 test("asks for a new key in an empty field if the game rejects the stored one", async () => {
+  platform.config.usesLocalGame = false;
   signInPlayer();
   render(
     <SectionInFrontProvider section="settings">
