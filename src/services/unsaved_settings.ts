@@ -30,7 +30,8 @@ export function setReplacedTexts(texts: string[]) {
   replacedTextsStream.set(texts);
 }
 
-const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
+/** Returns which game the host plays, whose player has data of their own. */
+export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
 const getTextLength = (value: unknown) => (Array.isArray(value) ? value.join("") : String(value)).length;
 
 /** Whether this client has kept changes. Another tab of the browser may have sent them since. */

@@ -17,12 +17,17 @@ export function recordToasts<T>(convertToast: (toast: ToastRequest) => T, close?
 }
 
 /** Provides a `sessionStorage` for a test that runs in Node. */
-export function stubSessionStorage() {
+export const stubSessionStorage = () => stubBrowserStorage("sessionStorage");
+/** Provides a `localStorage` for a test that runs in Node. Returns the stored texts by key. */
+export const stubLocalStorage = () => stubBrowserStorage("localStorage");
+
+function stubBrowserStorage(name: "sessionStorage" | "localStorage") {
   const storedTexts = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
+  vi.stubGlobal(name, {
     getItem: (key: string) => storedTexts.get(key) ?? null,
     setItem: (key: string, text: string) => storedTexts.set(key, text),
     removeItem: (key: string) => storedTexts.delete(key),
   });
   onTestFinished(() => void vi.unstubAllGlobals());
+  return storedTexts;
 }

@@ -1,11 +1,11 @@
-import { find, the } from "../../config/registry.ts";
+import { find } from "../../config/registry.ts";
 import type { Alarm, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { showToastSurvivingReload } from "../../services/reload_client.ts";
+import { isHostConnected, throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
-import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
@@ -14,7 +14,7 @@ import { showAlertWasSetToast } from "./alert_toasts.ts";
 /** A reminder in the form in which the host stores it. */
 export type HostReminder = ScheduledNotification | Alarm;
 
-/** A reminder to set or cancel on the host. Kept in the browser's session storage until the host has responded. */
+/** A reminder to set or cancel on the host. Kept in the browser until the host has responded. */
 interface QueuedReminderChange {
   /** Name for toasts, e.g. "Energy notification". */
   name: string;
@@ -22,10 +22,11 @@ interface QueuedReminderChange {
   made: HostReminder;
   /** Whether to set the reminder (true) or to cancel it (false). */
   isWanted: boolean;
+  /** Whether the change was sent to the host. If the client has ended before the response, it may be done. */
+  isSent?: boolean;
 }
 
-const reminderQueueInSessionStorage = createSessionStorageValue<QueuedReminderChange[]>("kuvo_heldReminders");
-const getQueuedReminderChanges = () => reminderQueueInSessionStorage.get() ?? [];
+const reminderQueue = new UnsentChanges<QueuedReminderChange>("kuvo_heldReminders");
 
 const getHostReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
@@ -41,43 +42,33 @@ const cancelHostReminder = (reminder: HostReminder) =>
 const applyReminderChangeOnHost = ({ made, isWanted }: QueuedReminderChange) =>
   isWanted ? setHostReminder(made) : cancelHostReminder(made);
 
-function addChangeToQueue(queuedChange: QueuedReminderChange) {
-  reminderQueueInSessionStorage.set([
-    ...getQueuedReminderChanges().filter(
-      ({ made }) => getHostReminderKey(made) !== getHostReminderKey(queuedChange.made),
-    ),
-    queuedChange,
-  ]);
-}
-
-/** Removes a reminder from the queue, unless the user has changed it since. */
-function removeChangeFromQueue(queuedChange: QueuedReminderChange) {
-  const queuedJson = JSON.stringify(queuedChange);
-  reminderQueueInSessionStorage.set(getQueuedReminderChanges().filter((other) => JSON.stringify(other) !== queuedJson));
+/** Removes earlier changes of the same reminder from the queue. */
+function removeReplacedChanges({ made }: QueuedReminderChange) {
+  for (const earlierChange of reminderQueue.getAll())
+    if (getHostReminderKey(earlierChange.made) === getHostReminderKey(made)) reminderQueue.remove(earlierChange);
 }
 
 /**
- * Sets or cancels a reminder on the host. Keeps it in the queue until the host has responded, so that it is sent again
- * after a reload if the client closes first.
+ * Sets or cancels a reminder on the host, again after each loss of the connection. Keeps it in the queue until the host has
+ * responded, so that this browser's next client sends it again if this one ends first.
  */
-export async function sendReminderChangeSurvivingReload(queuedChange: QueuedReminderChange) {
-  addChangeToQueue(queuedChange);
-  try {
-    await applyReminderChangeOnHost(queuedChange);
-  } finally {
-    removeChangeFromQueue(queuedChange);
-  }
+export function sendReminderChangeSurvivingReload(change: QueuedReminderChange): Promise<void> {
+  const send = (): Promise<void> =>
+    applyReminderChangeOnHost(change).catch((error) => throwOrWaitForReconnect(error).then(send));
+  removeReplacedChanges(change);
+  return reminderQueue.keepUntilSettled({ ...change, isSent: true }, send());
 }
 
-/** Returns whether the connection to the host is lost. */
-export const isHostConnectionCurrentlyLost = () => find("HostConnection")?.stateStream.value === "lost";
+/** Returns whether the host doesn't answer this client, as the connection is lost or another device has the app. */
+export const isHostConnectionCurrentlyLost = () => !isHostConnected();
 
 /**
  * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a
- * toast. The queue survives a reload.
+ * toast. The queue survives the end of the client.
  */
 export function queueReminderChangeWithToast(queuedChange: QueuedReminderChange) {
-  addChangeToQueue(queuedChange);
+  removeReplacedChanges(queuedChange);
+  reminderQueue.add(queuedChange);
   const actionText = queuedChange.isWanted ? "set" : "cancelled";
   showToast({
     text: `${queuedChange.name} will be ${actionText} once your computer answers`,
@@ -86,33 +77,32 @@ export function queueReminderChangeWithToast(queuedChange: QueuedReminderChange)
   });
 }
 
-/** Sends the queued reminders whenever the connection to the host opens, including those from before a reload. */
+/** Sends the queued reminders whenever the connection to the host opens, including those of earlier clients. */
 export function sendQueuedRemindersOnConnect() {
   find("HostConnection")?.stateStream.listenWithCurrentValue((state) => {
     if (state === "open" || state === "restarted")
-      for (const queuedChange of getQueuedReminderChanges())
+      for (const queuedChange of reminderQueue.getAll())
         unawaited(sendQueuedReminderChange(queuedChange), "queued reminder");
   });
 }
 
 async function sendQueuedReminderChange(queuedChange: QueuedReminderChange) {
-  const { name, made, isWanted } = queuedChange;
-  const belongsToUser = made.reminder?.player === the("UserController").playerId;
+  const { name, made, isWanted, isSent } = queuedChange;
   const time = createFormatterForGivenTime(made.at).formatHourWithDaysElapsed();
-  let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
+  const isTooLate = isWanted && made.at <= clock.now();
+  let errorReason = isTooLate ? `it was due at ${time}, before your computer answered` : null;
   try {
-    if (belongsToUser && errorReason === null) await applyReminderChangeOnHost(queuedChange);
+    if (!isTooLate) await applyReminderChangeOnHost(queuedChange);
   } catch (error) {
     // Keeps the reminder queued if the connection is lost again.
     if (hasErrorKind(error, "timeout") || hasErrorKind(error, "gone")) return;
     errorReason = errorText(error);
   }
   // Removes the reminder only after the response, because the client may close before that.
-  removeChangeFromQueue(queuedChange);
-  if (!belongsToUser) return;
+  reminderQueue.remove(queuedChange);
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, subject: name, color, seconds: 6 });
-  if (errorReason !== null)
-    showToastSurvivingReload(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastPalette.red));
+  const failure = isTooLate && isSent ? "may not have been set" : `not ${isWanted ? "set" : "cancelled"}`;
+  if (errorReason !== null) showToastSurvivingReload(createToast(`${failure}: ${errorReason}`, toastPalette.red));
   else if (!isWanted) showToastSurvivingReload(createToast("cancelled!", toastPalette.orange));
   else
     showAlertWasSetToast(

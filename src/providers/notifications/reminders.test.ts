@@ -8,7 +8,7 @@ import { cancelAllExceptRemindersSetByPlayer } from "../../services/notification
 import { registerMock } from "../../testing.ts";
 import { stopWaitingForHostResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
-import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
+import { recordToasts, stubLocalStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { sendQueuedRemindersOnConnect } from "./reminder_queue.ts";
@@ -131,7 +131,7 @@ test.each([
     /once your computer answers$/,
   ],
 ])("a reminder that is tapped while the connection is lost %s", async (_, actWhileOffline, count, expectedToast) => {
-  stubSessionStorage();
+  stubLocalStorage();
   registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("lost") });
   await reminders.toggleReminder(123);
   expect([reminders.isReminderSet(123), toasts, await getPendingReminders()]).toEqual([
@@ -144,27 +144,49 @@ test.each([
   registerMock("HostConnection", { stateStream: state });
   sendQueuedRemindersOnConnect();
   state.set("open");
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
   expect(await getPendingReminders()).toHaveLength(count);
 });
 
-test("sends a reminder after a reload if the connection was dead without notice", async () => {
-  stubSessionStorage();
+const neverRespond = () => new Promise<never>(() => undefined);
+const connectionState = new ValueStream<ConnectionState>("open");
+function loseAppToOtherDevice() {
+  connectionState.set("elsewhere");
+  return Promise.reject(new PlatformError("gone", "This page no longer has the app"));
+}
+
+test.each([
+  ["the connection was dead without notice", { getScheduledNotifications: neverRespond, schedule: neverRespond }],
+  ["another device got the app before the reminders were loaded", { getScheduledNotifications: loseAppToOtherDevice }],
+  ["another device got the app before the reminder was set", { schedule: loseAppToOtherDevice }],
+])("sends a reminder after the next start if %s", async (_, brokenMethods) => {
+  const storedTexts = stubLocalStorage();
+  registerMock("HostConnection", { stateStream: connectionState });
+  connectionState.set("open");
   const { getScheduledNotifications, schedule } = platform.notifications;
-  const neverRespond = () => new Promise<never>(() => undefined);
-  Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
-  const tap = reminders.toggleReminder(123);
+  Object.assign(platform.notifications, brokenMethods);
+  void reminders.toggleReminder(123);
   await Promise.resolve();
   stopWaitingForHostResponses();
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  stopWaitingForHostResponses();
-  await tap;
+  await vi.waitFor(() => expect([...storedTexts.values()].join()).toContain("WAR"));
+  expect(toasts.filter((text) => text.includes("not changed"))).toEqual([]);
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
+  expect(await getPendingReminders()).toEqual([]);
   registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
   sendQueuedRemindersOnConnect();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
+});
+
+test("doesn't claim that a reminder wasn't set if the app was closed before the response", async () => {
+  stubLocalStorage();
+  const schedule = platform.notifications.schedule.bind(platform.notifications);
+  platform.notifications.schedule = (reminder) => schedule(reminder).then(neverRespond);
+  void reminders.toggleReminder(123);
+  await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
+  clock.stopAt(startTime + 31 * minuteMs);
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
+  sendQueuedRemindersOnConnect();
+  await vi.waitFor(() => expect(toasts).toEqual([expect.stringMatching(/may not have been set: it was due at/)]));
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {
