@@ -217,7 +217,7 @@ test("stores notes from a phone without connection and from the desk, although t
   for (const note of ["from the phone", "from the desk"]) await phonePage.getByText(note).waitFor();
 });
 
-test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
+test("switches an alert on that was tapped while the connection was closed, although the app closes right after the tap", async () => {
   const app = await startApp({
     browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
@@ -226,23 +226,16 @@ test("asks before closing a page with an alert that was changed while the connec
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page, slowConnection } = await openOnSlowConnection(app);
   await openMenuSection(page, "Alerts");
-  const asksBeforeClosing = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energySwitch = page.getByRole("switch", { name: "Energy full", exact: true });
   await energySwitch.waitFor();
-  const connectionLostNotice = page.getByText("Connecting to your computer again...");
-  const reconnectAndCut = async () => {
-    slowConnection.acceptConnections();
-    await connectionLostNotice.waitFor({ state: "detached" });
-    slowConnection.closeConnections();
-    await connectionLostNotice.waitFor();
-    return asksBeforeClosing();
-  };
-  // Waits until the app has stored all other changes, because it would ask about those as well.
-  await expect.poll(reconnectAndCut, { timeout: maxWaitMs }).toBe(false);
+  slowConnection.closeConnections();
+  await page.getByText("Connecting to your computer again...").waitFor();
   await energySwitch.tap();
-  expect(await asksBeforeClosing()).toBe(true);
+  await page.goto("about:blank");
   slowConnection.acceptConnections();
-  await expect.poll(asksBeforeClosing, { timeout: maxWaitMs }).toBe(false);
+  await page.goto(app.url);
+  await openMenuSection(page, "Alerts");
+  await expect.poll(() => energySwitch.isChecked(), { timeout: maxWaitMs }).toBe(true);
 });
 
 test("sends text for the web page that was typed while the connection was closed", async () => {

@@ -4,7 +4,7 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { type RegisteringAllPages, registerFeatures, startControllers } from "./config/features.ts";
-import { find, findCreatedInstance, registerAndInitInstance, the } from "./config/registry.ts";
+import { find, registerAndInitInstance, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
@@ -85,12 +85,6 @@ async function startClient() {
   window.addEventListener("click", () => hostConnection.takeOver());
   navigator.serviceWorker?.addEventListener("message", () => hostConnection.takeOver());
   window.addEventListener("online", () => hostConnection.checkOrReconnect());
-  window.addEventListener("beforeunload", (event) => {
-    // Whether changes of alerts would be lost. They reach the cloud only through the host.
-    const hasUnsavedAlert =
-      hostConnection.stateStream.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasUnconfirmedChanges;
-    if (hasUnsavedAlert) event.preventDefault();
-  });
 
   const connectedPlatform = await hostConnection.connectAndGetPlatform();
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);

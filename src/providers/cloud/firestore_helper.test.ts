@@ -5,10 +5,13 @@ import { the } from "../../config/registry.ts";
 import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { recordToasts } from "../../utils/testing.ts";
+import { recordToasts, stubLocalStorage } from "../../utils/testing.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
 
@@ -212,6 +215,69 @@ test("sends changes that wait for the cloud's list when the page closes, with th
   await loadedDocument;
   expect(await readStoredDocument()).toMatchObject(chosenAlerts);
   expect(closingHelper.user).toMatchObject(chosenAlerts);
+});
+
+/** Loses the connection to the host with the next write. Returns the connection's state. */
+async function loseConnectionAtNextWrite(): Promise<ValueStream<ConnectionState>> {
+  await the("DrawerPageState").uploadProfileIfDue();
+  const stateStream = new ValueStream<ConnectionState>("open");
+  registerMock("HostConnection", { stateStream });
+  const { writeDocument } = device.cloud;
+  device.cloud.writeDocument = async () => {
+    device.cloud.writeDocument = writeDocument;
+    await new Promise((done) => setTimeout(done));
+    stateStream.set("lost");
+    throw new PlatformError("timeout", "cloud.writeDocument took too long");
+  };
+  return stateStream;
+}
+
+test("sends a change again when the lost connection is back", async () => {
+  await writeStoredFields({ eventsFilter: ["racing"] });
+  await firestoreHelper.loadDocument();
+  const connectionState = await loseConnectionAtNextWrite();
+  const change = firestoreHelper.addToEventsFilter("crimes");
+  await vi.waitFor(() => expect(connectionState.value).toBe("lost"));
+  expect(await readStoredDocument()).toMatchObject({ eventsFilter: ["racing"] });
+  expect(firestoreHelper.user!.eventsFilter).toEqual(["racing", "crimes"]);
+  connectionState.set("open");
+  expect(await change).toBe(true);
+  expect(await readStoredDocument()).toMatchObject({ eventsFilter: ["racing", "crimes"] });
+  expect(toasts).toEqual([]);
+});
+
+test.each([
+  ["repeats an unsent change in the next client, and keeps what another device has added", 7, ["trades", "crimes"]],
+  ["drops an unsent change if another player has signed in", 8, ["trades"]],
+])("%s", async (_, playerId, expectedFilter) => {
+  stubLocalStorage();
+  await firestoreHelper.loadDocument();
+  const connectionState = await loseConnectionAtNextWrite();
+  void firestoreHelper.addToEventsFilter("crimes");
+  await vi.waitFor(() => expect(connectionState.value).toBe("lost"));
+  connectionState.set("outdated");
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
+  await writeStoredFields({ eventsFilter: ["trades"] });
+  const { apiKey, basic } = the("UserController");
+  registerMock("UserController", { playerId, apiKey, basic } as never);
+  await new FirestoreHelper().repeatUnsentChanges();
+  expect(await readStoredDocument()).toMatchObject({ eventsFilter: expectedFilter });
+  // Later clients have nothing left to repeat.
+  await writeStoredFields({ eventsFilter: [] });
+  await new FirestoreHelper().repeatUnsentChanges();
+  expect([(await readStoredDocument())!.eventsFilter, toasts]).toEqual([[], []]);
+});
+
+test("says so if unsent changes can't be repeated", async () => {
+  stubLocalStorage();
+  const connectionState = await loseConnectionAtNextWrite();
+  void firestoreHelper.subscribeToEnergyNotification(true);
+  await vi.waitFor(() => expect(connectionState.value).toBe("lost"));
+  connectionState.set("outdated");
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
+  cloud.requestInterceptor = refuseRequest;
+  await new FirestoreHelper().repeatUnsentChanges();
+  expect(toasts.at(-1)).toBe("Your last changes of alerts couldn't be stored. Please check your alerts!");
 });
 
 test("creates the document with the first switches, in their order", async () => {

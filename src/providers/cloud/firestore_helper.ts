@@ -8,6 +8,7 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
 import type { SettingKey } from "../../services/prefs_table.ts";
+import { throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
@@ -26,6 +27,9 @@ const keysDeletedWithDocument = [
   "kuvo_fcmToken",
   "kuvo_alertsToRecover",
 ] as const satisfies SettingKey[];
+
+/** Changes of alerts that may not have reached the cloud: the method that the user's tap has called, and its arguments. */
+const unsentAlertChanges = new UnsentChanges<[methodName: string, ...args: unknown[]]>("kuvo_unsentAlerts");
 
 /** Fields that are only written if the document lacks them. Afterwards the server or the user changes them. */
 const fieldsWrittenIfMissing = [
@@ -126,7 +130,8 @@ async function getPushTokenAndStoreLocally(): Promise<string> {
  * change shows in `user` at once and is sent at once; if the cloud refuses, the change is undone and the user is
  * told. While the alert server doesn't know the user and this device yet, changes wait until both are uploaded.
  * Lists are written as a whole, so the first change of a list waits until the document has been read. Only this host
- * changes the alerts in it, and a client reloads if another one was active meanwhile.
+ * changes the alerts in it, and a client reloads if another one was active meanwhile. Changes that this client hasn't sent
+ * by then are repeated by the next one, based on the document that it reads.
  */
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
@@ -155,6 +160,14 @@ export class FirestoreHelper {
   #playerSessionMarker = {};
 
   constructor() {
+    // Keeps each change in the browser until the cloud has it. The methods that change the user's alerts are this class's
+    // only arrow functions, and so its only functions that `Object.entries` returns.
+    for (const [name, change] of Object.entries(this)) {
+      if (typeof change !== "function") continue;
+      const changeAndKeep = (...args: unknown[]) =>
+        unsentAlertChanges.keepUntilSettled([name, ...args], change(...args) as Promise<boolean>);
+      Object.assign(this, { [name]: changeAndKeep });
+    }
     makeAutoObservable<this, "_documentBeforeUnconfirmedChanges" | "_unconfirmedChanges">(
       this,
       {
@@ -177,11 +190,6 @@ export class FirestoreHelper {
       this._documentBeforeUnconfirmedChanges &&
       this._unconfirmedChanges.reduce(applyDocumentChange, this._documentBeforeUnconfirmedChanges)
     );
-  }
-
-  /** Whether a change by the user hasn't reached the cloud yet. */
-  get hasUnconfirmedChanges(): boolean {
-    return this._unconfirmedChanges.length > 0;
   }
 
   /**
@@ -217,8 +225,20 @@ export class FirestoreHelper {
     this.#runningProfileUpload = undefined;
     this._documentBeforeUnconfirmedChanges = null;
     this._unconfirmedChanges = [];
+    unsentAlertChanges.clear();
     this.isDocumentFromCloud = false;
     this.isCloudUnreachable = false;
+  }
+
+  /** Repeats the changes that this browser's earlier clients may not have sent. Tells the user if that fails. */
+  async repeatUnsentChanges() {
+    const unsentChanges = unsentAlertChanges.getAll();
+    unsentAlertChanges.clear();
+    const changeMethods = this as unknown as Record<string, ((...args: unknown[]) => Promise<boolean>) | undefined>;
+    const outcomes = await Promise.all(unsentChanges.map(([name, ...args]) => changeMethods[name]?.(...args)));
+    if (!outcomes.includes(false)) return;
+    const text = "Your last changes of alerts couldn't be stored. Please check your alerts!";
+    showToast({ text, color: toastPalette.orange, seconds: null, subject: "alerts" });
   }
 
   /**
@@ -431,17 +451,7 @@ export class FirestoreHelper {
     this._unconfirmedChanges = [...this._unconfirmedChanges, change];
     let isChangeWritten = false;
     try {
-      if (this.#documentReadDelayingChanges) await this.#documentReadDelayingChanges;
-      if (session !== this.#playerSessionMarker) return false;
-      const earlierChanges = this._unconfirmedChanges.slice(0, this._unconfirmedChanges.indexOf(change));
-      const fields = change.getFields(
-        earlierChanges.reduce(
-          applyDocumentChange,
-          this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmptyRecord(),
-        ),
-      );
-      change.getFields = () => fields;
-      await this._ensureProfileUploadedThenWrite(fields, change.mapWriteMode);
+      await this._sendChange(change, session);
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
@@ -460,6 +470,27 @@ export class FirestoreHelper {
       if (this.isCloudUnreachable) unawaited(this.loadDocument(), "alerts");
     });
     return isChangeWritten;
+  }
+
+  /** Writes a change to the cloud, again after each loss of the connection to the host. */
+  private async _sendChange(change: DocumentChange, session: object): Promise<void> {
+    try {
+      if (this.#documentReadDelayingChanges) await this.#documentReadDelayingChanges;
+      if (session !== this.#playerSessionMarker) throw new Error("Another player has signed in");
+      const earlierChanges = this._unconfirmedChanges.slice(0, this._unconfirmedChanges.indexOf(change));
+      const fields = change.getFields(
+        earlierChanges.reduce(
+          applyDocumentChange,
+          this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmptyRecord(),
+        ),
+      );
+      change.getFields = () => fields;
+      await this._ensureProfileUploadedThenWrite(fields, change.mapWriteMode);
+    } catch (error) {
+      await throwOrWaitForReconnect(error);
+      this._startReadDelayingChanges();
+      return this._sendChange(change, session);
+    }
   }
 
   /**
