@@ -4,6 +4,7 @@ import { platform } from "../platform/platform.ts";
 import type { SettingChange } from "../platform/settings_cache.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.ts";
+import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue } from "../utils/session_storage_value.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
@@ -44,15 +45,24 @@ let hasKeptChanges = false;
 export function keepUnsavedSettings(changes: readonly SettingChange[]) {
   const storageKey = getStorageKey();
   if (hasKeptChanges && localStorage.getItem(storageKey) === null) return;
-  hasKeptChanges = changes.length > 0;
-  if (!hasKeptChanges) return localStorage.removeItem(storageKey);
+  if (changes.length === 0) {
+    localStorage.removeItem(storageKey);
+    hasKeptChanges = false;
+    return;
+  }
   const keptChanges = changes.map(({ key, formerValue, value }): KeptChange => {
     const values = [formerValue, value] as [JsonValue | undefined, JsonValue | undefined];
     const [former, latest] = getTextLength(value) < minShortenedLength ? values : omitUnchangedEntries(...values);
     return [key, former ?? null, latest ?? null];
   });
   const player = find("UserController")?.playerId ?? 0;
-  localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, changes: keptChanges }));
+  try {
+    localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, changes: keptChanges }));
+    hasKeptChanges = true;
+  } catch (error) {
+    // The browser's storage is full. The changes are still sent, but lost if this client ends first.
+    log(`unsaved settings: ${errorText(error)}`);
+  }
 }
 
 /**
