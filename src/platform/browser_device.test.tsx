@@ -76,6 +76,7 @@ test("plays later alerts on an iPhone after a tap has prepared the audio player"
     isReady ||= isTap;
   });
   vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(async function (this: HTMLMediaElement) {
+    if (this.muted) return;
     if (!isReady) throw new DOMException("This is no tap", "NotAllowedError");
     playedSounds.push(this.src.split("/").at(-1));
   });
@@ -86,6 +87,27 @@ test("plays later alerts on an iPhone after a tap has prepared the audio player"
   isTap = false;
   play("alerts/alert1.wav");
   expect(playedSounds).toEqual(["alert1.wav"]);
+});
+
+test("can play alerts in a background tab once a muted sound has played in front", async () => {
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  let onShown: (value?: undefined) => void = () => undefined;
+  const audibleSounds: string[] = [];
+  vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(function (this: HTMLMediaElement) {
+    if (!this.muted) audibleSounds.push(this.src);
+    return new Promise((done) => {
+      onShown = done;
+    });
+  });
+  const { canPlaySound } = createBrowserDevice();
+  expect(canPlaySound()).toBe(false);
+  hidden.mockReturnValue(false);
+  expect(canPlaySound()).toBe(true);
+  onShown();
+  await Promise.resolve();
+  hidden.mockReturnValue(true);
+  expect(canPlaySound()).toBe(true);
+  expect(audibleSounds).toEqual([]);
 });
 
 test("removes the focus from text fields, but not from buttons", () => {

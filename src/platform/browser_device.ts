@@ -64,8 +64,8 @@ interface NavigatorWithAutoplayPolicy {
   getAutoplayPolicy?(mediaType: "mediaelement"): "allowed" | "allowed-muted" | "disallowed";
 }
 
-/** Returns whether sounds can play now. Chromium remembers the user's taps after a reload, Firefox doesn't. */
-function canPlaySound(): boolean {
+/** Whether the user's taps allow sounds. Chromium remembers them after a reload, Firefox doesn't. */
+function areSoundsAllowed(): boolean {
   const autoplayPolicy = (navigator as NavigatorWithAutoplayPolicy).getAutoplayPolicy?.("mediaelement");
   return autoplayPolicy === "allowed" || (navigator.userActivation?.hasBeenActive ?? true);
 }
@@ -73,6 +73,24 @@ function canPlaySound(): boolean {
 /** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
 export function createBrowserDevice(): ClientDevice {
   const audioPlayer = new Audio();
+  const getSoundUrl = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
+  /** Whether the browser has played anything in this tab, be it muted. */
+  let hasPlayedAnything = false;
+  const mutedPlayedController = new AbortController();
+  /** Plays a muted sound. Chromium holds back all sounds of a background tab that has never played one in front. */
+  const playMutedSound = () => {
+    const mutedPlayer = new Audio(getSoundUrl("tick.wav"));
+    mutedPlayer.muted = true;
+    mutedPlayer.play().then(
+      () => {
+        hasPlayedAnything = true;
+        mutedPlayedController.abort();
+      },
+      () => undefined,
+    );
+  };
+  playMutedSound();
+  window.addEventListener("click", playMutedSound, { capture: true, signal: mutedPlayedController.signal });
   const soundPlayedController = new AbortController();
   /**
    * Loads the audio player during a tap, until a sound has played. Otherwise iPhones would play sounds only during a
@@ -102,7 +120,6 @@ export function createBrowserDevice(): ClientDevice {
 
   let lastSavedContent: string | Uint8Array | undefined;
   const loadedSoundUrls = new Map<string, string>();
-  const getSoundUrl = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
 
   const updateWakeLock = async () => {
     if (!("wakeLock" in navigator)) return false;
@@ -149,7 +166,7 @@ export function createBrowserDevice(): ClientDevice {
         }),
       );
     },
-    canPlaySound,
+    canPlaySound: () => areSoundsAllowed() && (hasPlayedAnything || !document.hidden),
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
     vibrate(pattern) {
       // Adds an empty vibration, as the browser's patterns begin with a vibration and the app's with a pause.
