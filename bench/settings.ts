@@ -37,26 +37,27 @@ export async function runBenchmarkAndGetResults() {
   server.on("connection", (socket) => clientConnections.acceptSocket(socket, { id: "bench", isOnHostComputer: true }));
   await new Promise((done) => server.on("listening", done));
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
-  const connections: HostConnection[] = [];
-  const openConnection = () => {
-    const connection = new HostConnection({
+  let connection: HostConnection | undefined;
+  const reconnect = () => {
+    // Otherwise the earlier connection would make its client active again.
+    connection?.close();
+    connection = new HostConnection({
       webSocketUrl: url,
       fetchAccessToken: async () => "bench",
       tabId: "bench",
       hasUserJustOpenedClient: true,
       clientDevice: {} as ClientDevice,
     });
-    connections.push(connection);
     return connection.connectAndGetPlatform();
   };
 
-  const readTime = await measureMedianActionDurationText(async () => (await openConnection()).settings.getAll());
-  const connection = await openConnection();
+  const readTime = await measureMedianActionDurationText(async () => (await reconnect()).settings.getAll());
+  const { settings } = await reconnect();
   let count = 0;
   const writeTime = await measureMedianActionDurationText(() =>
-    Promise.all(Array.from({ length: writeCount }, (_, i) => connection.settings.put(`bench_${i}`, count++))),
+    Promise.all(Array.from({ length: writeCount }, (_, i) => settings.put(`bench_${i}`, count++))),
   );
-  for (const one of connections) one.close();
+  connection?.close();
   server.close();
   clientConnections.close();
   await platform.end();
