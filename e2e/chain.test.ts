@@ -62,7 +62,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   await expect.poll(getPulseColor).toBe("#4caf50");
 });
 
-test("sounds the chain alarm at the desk again after the app was open on a phone", async () => {
+test("sounds the chain alarm at the desk, too, after the app was open on a phone", async () => {
   const { app, page, watcherButton } = await startAppWithChain();
   await watcherButton.click();
   await page.getByText("Chain watcher activated!").waitFor();
@@ -70,13 +70,15 @@ test("sounds the chain alarm at the desk again after the app was open on a phone
   const phonePage = await phoneContext.newPage();
   await phonePage.goto(await app.createSignInUrl());
   await phonePage.getByRole("button", { name: "Menu", exact: true }).waitFor();
-  await page.getByRole("heading", { name: "In use elsewhere" }).waitFor();
+  await page.getByRole("heading", { name: "Last used elsewhere" }).waitFor();
 
-  await Promise.all([page.waitForEvent("load"), phoneContext.close()]);
-  await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
+  await phoneContext.close();
   const playedSound = waitForSound(page);
   await controlGame(app.dataFolder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 100 } });
   expect(await playedSound).toContain("blob:");
+  await page.getByText("The chain ends in 01:").waitFor();
+  await Promise.all([page.waitForEvent("load"), page.getByRole("button", { name: "Use it here" }).click()]);
+  await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
 });
 
 test("places messages above the buttons of a dialog", async () => {

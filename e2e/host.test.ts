@@ -174,14 +174,14 @@ test("accepts a sign-in address in the installed app, which has no address bar",
 test("reports in the first page that the app is in use in a second one, and takes it back after a click", async () => {
   const secondPage = await app.context.newPage();
   await secondPage.goto(app.url);
-  await getAppInUseDialog().getByText("In use elsewhere").waitFor();
+  await getAppInUseDialog().getByText("Last used elsewhere").waitFor();
   await secondPage.reload();
   await secondPage.getByRole("button").first().waitFor();
   expect(await getAppInUseDialog(secondPage).count()).toBe(0);
   const pageLoad = app.page.waitForEvent("load");
   await getAppInUseDialog().click({ position: { x: 20, y: 20 } });
   await pageLoad;
-  await getAppInUseDialog(secondPage).getByText("In use elsewhere").waitFor();
+  await getAppInUseDialog(secondPage).getByText("Last used elsewhere").waitFor();
   await secondPage.close();
 });
 

@@ -130,7 +130,7 @@ test.skipIf(!firefoxCommandIfInstalled)(
     await player.waitForNewPageAndSwitch();
     // Expects the login page, which the game shows before the gym.
     await player.waitForTruthyResult(hasTitle, "Login");
-    await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
+    await desktopPage.getByRole("heading", { name: "Last used elsewhere" }).waitFor();
 
     await app.createSignInUrl("--sign-out");
     expect(await readSubscriptions()).toBe("{}");

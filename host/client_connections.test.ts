@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { type WebSocket as HostSocket, WebSocketServer } from "ws";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import {
-  type ClientStatus,
   decodeMessage,
   encodeMessage,
   heartbeatMs,
@@ -34,9 +33,10 @@ let keptSettings: readonly SettingChange[];
 const getKeptValues = () => keptSettings.map(({ key, value }) => [key, value]);
 
 function startHost(services: Partial<HostServices> = {}, importBackupIfScheduled?: () => Promise<unknown>) {
+  const { settings, files, keyValue, notifications } = platform;
   host = new ClientConnections({
     config: platform.context.config,
-    services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
+    services: Object.assign(Object.create(null), { settings, files, keyValue, notifications }, services),
     onClientTimeZone: () => undefined,
     importBackupIfScheduled,
   });
@@ -57,7 +57,6 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     fetchAccessToken: async () => "token",
     tabId,
     hasUserJustOpenedClient: true,
-    getStatus: () => ({ isVisible: true, isSilent: false }),
     clientDevice: {} as ClientDevice,
     keepUnsavedSettings: (changes) => {
       keptSettings = changes;
@@ -338,7 +337,7 @@ test("moves the app to a duplicated tab, which has the same tab id", async () =>
   expect(duplicate.stateStream.value).toBe("open");
 });
 
-test("keeps the connection to a client of an older build, which reports no status", async () => {
+test("keeps the connection to a client of an older build", async () => {
   startHost();
   const replies: unknown[] = [];
   const connectOldClient = async () => {
@@ -378,60 +377,94 @@ async function passHeartbeat() {
   await new Promise((done) => setTimeout(done, 20));
 }
 
-const visible = { isVisible: true, isSilent: false, isWatching: false };
-const hidden = { ...visible, isVisible: false };
-const watching = { isWatching: true };
-const stakingOut = { hasStakeouts: true };
-
-test.each([
-  // What the user did at the desk before they opened the phone, what became of the phone, and where the app is then.
-  ["phone", "in front", visible, visible],
-  ["phone", "hidden, with nothing to watch", hidden, hidden],
-  ["phone", "hidden, with its own chain watcher", hidden, { ...hidden, ...watching }],
-  ["phone", "disconnected, with nothing to watch", hidden, "disconnected"],
-  ["phone", "hidden, while a forgotten page at the desk is visible", visible, hidden],
-  ["desk", "hidden, with the desk's chain watcher", { ...hidden, ...watching }, { ...hidden, ...watching }],
-  [
-    "desk",
-    "visible, but silent with the chain watcher on",
-    { ...hidden, ...watching },
-    { ...visible, ...watching, isSilent: true },
-  ],
-  ["desk", "disconnected, with the chain watcher on", { ...hidden, ...watching }, "disconnected"],
-  ["desk", "disconnected when an alarm is due", hidden, "alarm"],
-  ["desk", "closed", hidden, "closed"],
-  ["desk", "hidden, while stakeouts need a visible page", { ...visible, ...stakingOut }, { ...hidden, ...stakingOut }],
-  [
-    "phone",
-    "hidden, and no visible page is left for stakeouts",
-    { ...hidden, ...stakingOut },
-    { ...hidden, ...stakingOut },
-  ],
-] as const)("leaves the app to the %s if the phone is %s", async (expectedDevice, _, deskStatus, phoneEnd) => {
+test.each(["closed", "disconnected", "hidden"])("leaves the app to a phone that is %s", async (phoneEnd) => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
   startHost();
-  const desk = createClient("desk", { getStatus: () => deskStatus });
+  const desk = createClient("desk");
   await desk.connectAndGetPlatform();
-  await passHeartbeat();
-  let phoneStatus: ClientStatus = { ...deskStatus, isVisible: true };
-  const phone = createClient("phone", { webSocketUrl: `${url}?phone`, getStatus: () => phoneStatus });
+  await platform.keyValue.set("kuvo_watch", ["chain", "0", "7"]);
+  const phone = createClient("phone");
   await phone.connectAndGetPlatform();
   await waitForState(desk, "elsewhere");
-  if (typeof phoneEnd === "object") {
-    phoneStatus = phoneEnd;
-    phone.handleClientHidden();
-  } else {
-    phone.close();
-    if (phoneEnd === "closed") hostSockets.at(-1)!.emit("close", 1001);
-    if (phoneEnd === "alarm") host.emitToActiveClient("notification.shown", { rings: { id: "landing" } });
-  }
-  await passHeartbeat();
-  expect(desk.stateStream.value).toBe("elsewhere");
-  // Continues for some time, in which the two clients must not take the app from each other again.
+  if (phoneEnd === "hidden") phone.handleClientHidden();
+  else phone.close();
+  if (phoneEnd === "closed") hostSockets.at(-1)!.emit("close", 1001);
   for (let i = 0; i < 9; i++) await passHeartbeat();
-  expect(desk.stateStream.value).toBe(expectedDevice === "desk" ? "outdated" : "elsewhere");
-  expect(host.browserOfConnectedClient?.isOnHostComputer ?? false).toBe(expectedDevice === "desk");
+  expect(desk.stateStream.value).toBe("elsewhere");
+  expect(host.isActiveClientConnected).toBe(phoneEnd === "hidden");
+  // Expects that the chain watcher counts as on while the desk sounds it, and no longer.
+  const watcherState = ["chain", String(Date.now()), "7"];
+  expect(await platform.keyValue.get("kuvo_watch")).toEqual(watcherState);
+  desk.close();
+  await expect.poll(() => hostSockets[0]!.readyState).toBe(3);
+  await passHeartbeat();
+  expect(await platform.keyValue.get("kuvo_watch")).toEqual(watcherState);
+});
+
+test("lets a waiting client sound and stop alarms, also after a restart of the host", async () => {
+  platform.on("notification.gone", (event) => host.emitToActiveClient("notification.gone", event));
+  startHost();
+  const desk = createClient("desk");
+  const deskPlatform = await desk.connectAndGetPlatform();
+  const receivedSounds: unknown[] = [];
+  deskPlatform.on("sounds", ({ watcherState, alarms }) =>
+    receivedSounds.push([watcherState, alarms.map(({ purpose }) => purpose)]),
+  );
+  const phonePlatform = await createClient("phone").connectAndGetPlatform();
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[undefined, []]]);
+  await phonePlatform.keyValue.set("kuvo_watch", ["panic", "0"]);
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
+  const channel = { id: "alarm", name: "", description: "" };
+  const rings = { id: "landing", kind: "alarm", at: 0, message: "", vibrate: true, silent: false } as const;
+  await platform.notifications.show({ purpose: "alarm landing", id: 0, title: "", body: "", channel, rings });
+  stopHost();
+  startHost();
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], ["alarm landing"]]]);
+  await deskPlatform.notifications.cancel("alarm landing");
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
+});
+
+test("runs only calls of a waiting client that its alarms need", async () => {
+  const runCalls: unknown[] = [];
+  const record = async (...args: unknown[]) => void runCalls.push(...args);
+  const { gameApi } = platform.config;
+  const notifications = { getShownNotifications: async () => [], show: record, cancel: record, schedule: record };
+  startHost({ http: { request: record }, notifications } as never);
+  const phone = createClient("phone");
+  await phone.connectAndGetPlatform();
+  const socket = new WebSocket(url);
+  await new Promise((done) => socket.addEventListener("open", done));
+  const hello = { page: "desk", tab: "desk", isWaiting: true, timeZone: "UTC", waiting: [], seen: 0 };
+  socket.send(encodeMessage(["hello", hello as never]));
+  const chainRequest = { url: `${gameApi}/faction/?selections=chain&key=k` };
+  const chainNotification = { purpose: "chain", id: 555 };
+  const sendCalls = async () => {
+    const calls: [string, string, ...unknown[]][] = [
+      ["http", "request", { url: `${gameApi}/user/?selections=bars&key=k` }],
+      ["http", "request", { url: `https://elsewhere.test/?${gameApi}/faction/?selections=chain&key=k` }],
+      ["http", "request", { ...chainRequest, method: "POST" }],
+      ["http", "request", null],
+      ["notifications", "schedule", chainNotification],
+      ["notifications", "show", { purpose: "alert", id: 1 }],
+      ["notifications", "cancel", "alert"],
+      ["settings", "put", "theme", "dark"],
+      ["http", "request", chainRequest],
+      ["notifications", "show", chainNotification],
+      ["notifications", "cancel", "alarm landing"],
+    ];
+    for (const [index, [service, method, ...args]] of calls.entries())
+      socket.send(encodeMessage(["call", Date.now() * 100 + index, service, method, args]));
+    await expect.poll(() => runCalls.at(-1)).toBe("alarm landing");
+    return runCalls.splice(0);
+  };
+  // Expects that the active client shows the chain watcher's notification, as long as it is connected.
+  expect(await sendCalls()).toEqual([chainRequest, "alarm landing"]);
+  phone.close();
+  await expect.poll(() => host.isActiveClientConnected).toBe(false);
+  expect(await sendCalls()).toEqual([chainRequest, chainNotification, "alarm landing"]);
+  expect(await platform.settings.getAll()).toEqual([]);
+  socket.close();
 });
 
 test("reloads a client that returns after another one, also if the host's first response to it was lost", async () => {

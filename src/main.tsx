@@ -23,6 +23,7 @@ import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeLinkToOpe
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
+import { taskTicker } from "./utils/clock.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles, setHostConnected } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
@@ -41,16 +42,11 @@ const preloadDelayMs = 3000;
 
 const appReactRoot = createRoot(document.getElementById("app")!);
 
-/** Time after which a user who has opened the app is no longer expected to touch it. */
-const firstTapTimeoutMs = 60_000;
-
 async function startClient() {
   reportUncaughtErrors();
   reloadMissingStyles();
   startTrackingTypedText();
   const clientDevice = createBrowserDevice();
-  /** Returns whether the chain watcher is on or an alarm rings. Undefined until the app has started here. */
-  let getIsWatching: (() => boolean) | undefined;
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     fetchAccessToken: getConnectionToken,
@@ -58,12 +54,6 @@ async function startClient() {
     hasUserJustOpenedClient: !takeIsAutomaticReload(),
     clientDevice,
     keepUnsavedSettings,
-    getStatus: () => ({
-      isVisible: !document.hidden,
-      isSilent: !clientDevice.canPlaySound() && (document.hidden || performance.now() > firstTapTimeoutMs),
-      isWatching: getIsWatching?.(),
-      hasStakeouts: getIsWatching && find("StakeoutsController")?.isWatchingAnyPlayer,
-    }),
   });
   hostConnection.stateStream.listenWithCurrentValue((state) => setHostConnected(isConnectedState(state)));
   const deviceNotices = new BrowserNotifications();
@@ -92,11 +82,11 @@ async function startClient() {
   await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));
   registerAndInitInstance("HostConnection", hostConnection);
   const tickerWorker = startTaskTickerWorker();
-  // Ends all regular work, such as requests and alarms, when this page has lost the app. It reloads before it continues.
+  // Ends all regular work except alarms when the user continues in another client. This one reloads before it becomes
+  // active again.
   hostConnection.stateStream.listenWithCurrentValue((state) => {
-    if (state !== "elsewhere" && state !== "signedOut") return;
-    tickerWorker.terminate();
-    getIsWatching = undefined;
+    if (state === "elsewhere") taskTicker.isClientWaiting = true;
+    if (state === "signedOut") tickerWorker.terminate();
   });
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
@@ -116,10 +106,7 @@ async function startClient() {
     setUpNotifications: setUpChannelsAndPush,
     registerControllers: startControllers,
   });
-  unawaited(async () => {
-    await restoreAndPersistWatcher();
-    getIsWatching = () => the("ChainStatusController").watcherActive || the("RingingAlarms").ringingAlarms.length > 0;
-  }, "chain watcher");
+  unawaited(restoreAndPersistWatcher(), "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
   installAccidentalTapFilter();

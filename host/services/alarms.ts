@@ -1,4 +1,9 @@
-import type { Alarm, Alarms, NotificationChannel } from "../../src/platform/notifications.ts";
+import {
+  type Alarm,
+  type Alarms,
+  getAlarmNotificationPurpose,
+  type NotificationChannel,
+} from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
 import { getNotificationService } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
@@ -22,8 +27,6 @@ const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
   };
 };
 const alarmTitles = { alarm: "Alarm", timer: "Timer" };
-/** Each alarm has a purpose of its own, by which its notification can be cancelled. */
-const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarmService(context: HostContext): Alarms {

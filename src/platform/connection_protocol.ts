@@ -1,21 +1,7 @@
 import { packMessage, unpackMessage } from "../utils/message_pack.ts";
 import type { PublicConfig } from "./device.ts";
 import { PlatformError, type PlatformErrorKind } from "./platform_error.ts";
-
-/** What a client reports about itself, so that the host can choose the active one. */
-export interface ClientStatus {
-  /** Whether the client's page is visible on its device. */
-  isVisible: boolean;
-  /**
-   * Whether the browser blocks the client's sounds, as the user hasn't touched it. False during the first minute of a
-   * visible client, as the user may still do so.
-   */
-  isSilent: boolean;
-  /** Whether the chain watcher is on or an alarm rings. Undefined: as before, while the client starts or waits. */
-  isWatching?: boolean;
-  /** Whether stakeouts are on, which need a visible client. Undefined: as before, while the client starts or waits. */
-  hasStakeouts?: boolean;
-}
+import type { SharedSounds } from "./shared_sounds.ts";
 
 /** The client's first message on a new socket. */
 export interface HelloMessage {
@@ -27,8 +13,6 @@ export interface HelloMessage {
   takeOver: boolean;
   /** Whether another client was active when this one was last connected. */
   isWaiting: boolean;
-  /** Missing: the client has no page. */
-  status?: ClientStatus;
   /**
    * Whether the client has just loaded and not read any settings. Only then may the host still change settings, e.g. by
    * restoring a backup.
@@ -51,8 +35,6 @@ export interface WelcomeMessage {
    * client's earlier calls, as another client was active meanwhile.
    */
   activationNumber: number;
-  /** Whether the user had chosen no other client before this one became active, so that its changes are the newest. */
-  wasChosenLast: boolean;
   /** Whether some messages to the client are lost, as it was disconnected for too long. It then has to reload. */
   hasMissedMessages: boolean;
   /** Time of the host's computer in epoch milliseconds, and ms by which the app's clock is ahead of it. */
@@ -77,8 +59,8 @@ export type MessageToHost =
   | ["call", number, string, string, unknown[]]
   /** Confirms that the results of these calls have arrived, so that the host can forget them. */
   | ["got", ...number[]]
-  /** Answers a heartbeat with the number of the last received message. Also sent when the client is shown or hidden. */
-  | ["alive", number, ClientStatus?]
+  /** Answers a heartbeat with the number of the last received message. */
+  | ["alive", number]
   /** Requests a heartbeat, to check the connection. The number is the size in bytes of a large message that follows. */
   | ["ping", number?]
   /** The device's clock was set or its time zone has changed, to this one. The host replies with a "clock" event. */
@@ -89,8 +71,10 @@ export type NumberedMessage = ["event", number, string, unknown] | ["ask", numbe
 
 export type MessageToClient =
   | ["welcome", WelcomeMessage]
-  /** Another client is active. This one waits for a "welcome", and can't use the host until then. */
+  /** Another client is active. This one waits for a "welcome", and can only make a few calls until then. */
   | ["elsewhere"]
+  /** What a waiting client sounds. Sent after "elsewhere" and at each change. */
+  | ["sounds", SharedSounds]
   | ["reply", number, true, unknown]
   | ["reply", number, false, SerializedError]
   | NumberedMessage

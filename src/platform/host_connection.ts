@@ -7,7 +7,6 @@ import { BrowserCloudPush } from "./browser_cloud_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
   answerServiceName,
-  type ClientStatus,
   decodeMessage,
   deserializeError,
   encodeMessage,
@@ -25,6 +24,7 @@ import { getHostServiceRules, type HostServices } from "./host_services.ts";
 import type { Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { type SettingChange, SettingsCache } from "./settings_cache.ts";
+import { isCallAllowedWhileWaiting } from "./shared_sounds.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
 
 export type ConnectionState =
@@ -32,7 +32,10 @@ export type ConnectionState =
   | "open"
   /** The connection broke. Calls wait and are sent again after the reconnect. */
   | "lost"
-  /** Another client is active. This one waits until the host activates it or the user calls `takeOver`. */
+  /**
+   * Another client was used last, and may be closed by now. This one waits until the user returns to it, and only sounds
+   * the chain watcher and alarms.
+   */
   | "elsewhere"
   /** The user wants to use the app here. This client becomes active as soon as the host answers. */
   | "takingOver"
@@ -80,7 +83,7 @@ const getTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 const getPageLoadTime = () => Date.now() - performance.now();
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
-const isElsewhereOrSignedOutState = (state: ConnectionState) =>
+export const isElsewhereOrSignedOutState = (state: ConnectionState) =>
   ["elsewhere", "takingOver", "signedOut", "outdated"].includes(state);
 export const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
@@ -94,8 +97,6 @@ export interface HostConnectionOptions {
   tabId: string;
   /** Whether the user has just opened the client. False: it has reloaded itself. */
   hasUserJustOpenedClient: boolean;
-  /** Default: a client without a page, such as a command, which counts as hidden. */
-  getStatus?(): ClientStatus;
   clientDevice: ClientDevice;
   /**
    * Keeps the changes of settings that the host may not have stored, in place of those that were kept before. This
@@ -230,13 +231,11 @@ export class HostConnection {
   handleClientShown() {
     this._clientOpenedOrShownAt = Date.now();
     this.takeOver();
-    this._confirmMessagesAndReportStatus();
     this.checkOrReconnect();
   }
 
   handleClientHidden() {
     this._clientOpenedOrShownAt = 0;
-    this._confirmMessagesAndReportStatus();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
@@ -276,10 +275,15 @@ export class HostConnection {
     args: unknown[],
     canSend = isConnectedState(this.stateStream.value),
   ): Promise<unknown> {
+    const state = this.stateStream.value;
+    const isAllowedElsewhere =
+      state === "elsewhere" &&
+      this._lastWelcome !== undefined &&
+      isCallAllowedWhileWaiting(this._lastWelcome.config, service, method, args);
     return new Promise((resolve, reject) => {
       // Leaves calls without a result while another client is active: this one reloads before it continues. An error
       // would be shown to the user, e.g. as a failure to save what a background task has changed.
-      if (isElsewhereOrSignedOutState(this.stateStream.value)) return;
+      if (!isAllowedElsewhere && isElsewhereOrSignedOutState(state)) return;
       const {
         callTimeoutMs = defaultCallTimeoutMs,
         repeatableMethods = [],
@@ -320,7 +324,7 @@ export class HostConnection {
         },
       };
       this._pendingCalls.set(callNumber, pendingCall);
-      if (canSend) this._sendOrDropBytes(encodedMessage);
+      if (canSend || isAllowedElsewhere) this._sendOrDropBytes(encodedMessage);
     });
   }
 
@@ -339,8 +343,8 @@ export class HostConnection {
     );
   }
 
-  private _confirmMessagesAndReportStatus() {
-    this._sendOrDropMessage(["alive", this._lastReceivedMessageNumber, this._options.getStatus?.()]);
+  private _confirmMessages() {
+    this._sendOrDropMessage(["alive", this._lastReceivedMessageNumber]);
   }
 
   /** Sends the message, or drops it if there is no connection. Announces a large message first. */
@@ -397,7 +401,6 @@ export class HostConnection {
           this.stateStream.value === "takingOver" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
         isWaiting: this.stateStream.value === "elsewhere",
         isNewlyLoaded: !this._lastWelcome,
-        status: this._options.getStatus?.(),
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
@@ -454,8 +457,12 @@ export class HostConnection {
       case "elsewhere":
         this._onUsedElsewhereOrSignedOut("elsewhere");
         return;
+      case "sounds":
+        // Ignores a message that was sent before this client became active.
+        if (this.stateStream.value === "elsewhere") this._callEventListeners("sounds", message[1]);
+        return;
       case "beat":
-        this._confirmMessagesAndReportStatus();
+        this._confirmMessages();
         if (message[1]) this._startSilenceTimer(maxConnectionSilenceMs + estimateTransferMs(message[1]));
         if (isConnectedState(this.stateStream.value)) this._reportTimeChange();
         return;
@@ -484,6 +491,10 @@ export class HostConnection {
       this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
       this._settingsCache.canHostWriteToDisk = (event as StorageState).writeErrorCause === null;
+    this._callEventListeners(topic, event);
+  }
+
+  private _callEventListeners(topic: string, event: unknown) {
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -526,7 +537,7 @@ export class HostConnection {
 
   private _onWelcome(welcome: WelcomeMessage) {
     this._retryPauseMs = minRetryPauseMs;
-    this._confirmMessagesAndReportStatus();
+    this._confirmMessages();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
     const hasHostRestarted = previousWelcome !== undefined && previousWelcome.run !== welcome.run;

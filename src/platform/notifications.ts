@@ -158,6 +158,9 @@ export interface Alarm {
   reminder?: EventWithReminder;
 }
 
+/** Returns the purpose of an alarm's notification. Each alarm has its own, by which the notification can be cancelled. */
+export const getAlarmNotificationPurpose = (alarmId: string) => `alarm ${alarmId}`;
+
 /** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */
 export interface Alarms {
   /** Rejects with "refused" if the time has passed. */

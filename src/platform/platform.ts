@@ -10,6 +10,7 @@ import type { PublicConfig } from "./device.ts";
 import type { HostServices } from "./host_services.ts";
 import type { LiveUpdate, LiveUpdateKind } from "./live_updates.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
+import type { SharedSounds } from "./shared_sounds.ts";
 import type { StorageState } from "./stores.ts";
 import type { WebViewEvent, WebViewRequestsToClient } from "./web_views.ts";
 
@@ -22,6 +23,8 @@ export interface PlatformEvents {
   clock: { offset: number; now: number };
   /** Whether the host can connect to the game's API. */
   gameReachability: boolean;
+  /** What this client sounds while another one is active. */
+  sounds: SharedSounds;
   storage: StorageState;
   "notification.shown": ShownNotification;
   "notification.gone": { purpose: string; id: number };

@@ -77,6 +77,7 @@ export const clock = new Clock();
 
 interface RepeatedTask {
   intervalMs: number;
+  runsInWaitingClient: boolean;
   nextRunAt: number;
   run: () => unknown;
 }
@@ -87,11 +88,13 @@ interface RepeatedTask {
  * stepping the clock.
  */
 class TaskTicker {
+  /** Whether the user works with another client. Only tasks that sound alarms then run in this one. */
+  isClientWaiting = false;
   private readonly _tasks = new Set<RepeatedTask>();
 
   /** Runs the callback every `seconds`, first after one interval. Returns a function that stops the repetition. */
-  runEverySeconds(seconds: number, run: () => unknown): () => void {
-    const task = { intervalMs: seconds * 1000, nextRunAt: clock.now() + seconds * 1000, run };
+  runEverySeconds(seconds: number, run: () => unknown, { runsInWaitingClient = false } = {}): () => void {
+    const task = { intervalMs: seconds * 1000, runsInWaitingClient, nextRunAt: clock.now() + seconds * 1000, run };
     this._tasks.add(task);
     return () => this._tasks.delete(task);
   }
@@ -104,6 +107,7 @@ class TaskTicker {
   runDueTasks() {
     const now = clock.now();
     for (const task of [...this._tasks]) {
+      if (this.isClientWaiting && !task.runsInWaitingClient) continue;
       // Skips callbacks that aren't due yet. A tick may come some milliseconds early or late. After the computer has
       // slept, each callback runs once, not once for every missed tick.
       if (now < task.nextRunAt - 250 && task.nextRunAt - now <= task.intervalMs) continue;

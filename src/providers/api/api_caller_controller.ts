@@ -83,7 +83,10 @@ export class ApiCallerController {
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
     onClientHiddenOrClosed(() => callTimestampsInSessionStorage.set(this._callTimestamps));
-    this._stopQueueTimer = taskTicker.runEverySeconds(1, () => this._startNextQueuedCall());
+    this._stopQueueTimer = taskTicker.runEverySeconds(1, () => this._startNextQueuedCall(), {
+      // For the chain watcher's requests.
+      runsInWaitingClient: true,
+    });
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();

@@ -1,5 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { chainNotificationPurpose } from "../../platform/shared_sounds.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { shouldLeaveSoundToDevice } from "../notifications/alert_signals.ts";
@@ -36,7 +37,7 @@ export async function showChainNotification(title: string, body: string, { sound
   };
   const channel = isSilent ? { ...baseChannel, ...silentFields } : baseChannel;
   await platform().notifications.show({
-    purpose: "chain",
+    purpose: chainNotificationPurpose,
     id: 555,
     title,
     body,

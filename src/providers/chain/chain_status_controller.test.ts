@@ -449,7 +449,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     // Simulates a lost connection, so that this page can't store its state on the host.
     vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
     connectionState.set("elsewhere");
-    expect(chainController.watcherActive).toBe(false);
+    chainController.deactivateWatcher();
     vi.mocked(platform.keyValue.set).mockRestore();
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
@@ -482,8 +482,9 @@ test("takes the chain watcher back from another device, unless it was switched o
   // Simulates a lost connection. No other device stores a state before the user returns to this one.
   const storeStateSpy = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   connectionState.set("elsewhere");
-  expect(chainController.watcherActive).toBe(false);
+  expect(chainController.watcherActive).toBe(true);
   storeStateSpy.mockRestore();
+  chainController.deactivateWatcher();
   connectionState.set("open");
   chainController = createController();
   await restoreAndPersistWatcher();
@@ -499,6 +500,43 @@ test("takes the chain watcher back from another device, unless it was switched o
   chainController = createController();
   await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);
+});
+
+test("sounds a waiting client's alarms with the active client's settings, and leaves attacks and the screen to it", async () => {
+  stubSessionStorage();
+  const connectionState = new ValueStream<ConnectionState>("open");
+  registerMock("HostConnection", { stateStream: connectionState });
+  await restoreAndPersistWatcher();
+  const keepScreenOn = vi.spyOn(platform.clientDevice, "keepScreenOn");
+  chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 1 });
+  chainController.watcherSettings.changeSettings({ panicValue: 100, vibration: false });
+  chainController.activatePanicMode();
+  await chainController.activateWatcher();
+  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("panic"));
+  const watcherState = (await platform.keyValue.get("kuvo_watch")) as string[];
+  chainController.deactivateWatcher();
+  chainController.watcherSettings.changeSettings({ panicValue: 40, vibration: true });
+  connectionState.set("elsewhere");
+  keepScreenOn.mockClear();
+  // Expects that the chain isn't requested for a chain bar under the notice that covers the app.
+  const hideChainBar = chainController.keepChainUpdated();
+  requestTimes = [];
+  await passSeconds(60);
+  expect(requestTimes).toEqual([]);
+
+  const emitState = (...state: string[]) =>
+    platform.context.emitToHostAndClient("sounds", { watcherState: state, alarms: [] });
+  emitState(...watcherState);
+  await passSeconds(95);
+  expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["panic", "warning2.wav"]);
+  expect([platform.deviceCalls.vibrationPatterns, bringForwardCount]).toEqual([[], 0]);
+  expect(ApiCallsV1.getBarsAndPlayerStatus).not.toHaveBeenCalled();
+  expect(keepScreenOn).not.toHaveBeenCalledWith(true);
+  emitState("chain", ...watcherState.slice(1));
+  expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: false });
+  emitState("chain", watcherState[1]!, "8");
+  expect(chainController.watcherActive).toBe(false);
+  hideChainBar();
 });
 
 test("stores the player's choices, and skips only unreadable entries", async () => {

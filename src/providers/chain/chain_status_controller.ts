@@ -9,6 +9,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { isActiveClient } from "../active_client.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
@@ -162,7 +163,7 @@ export class ChainStatusController {
   private async _startWatching(): Promise<boolean> {
     this.watcherActive = true;
     this._startPolling();
-    const staysOn = platform().clientDevice.keepScreenOn(true);
+    const staysOn = platform().clientDevice.keepScreenOn(isActiveClient());
     await this._preloadAlarmSounds();
     return staysOn;
   }
@@ -191,6 +192,7 @@ export class ChainStatusController {
     await this.watcherSettings.whenLoaded;
     if (isPanicModeActive) this.activatePanicMode();
     unawaited(this._startWatching(), "chain watcher");
+    if (!isActiveClient()) return;
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(watcherSwitchedOnSoundUrl) };
     showToastWhileSoundBlocked({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
@@ -225,7 +227,7 @@ export class ChainStatusController {
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this.#stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond);
+    this.#stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond, { runsInWaitingClient: true });
     this._requestChainAtNextTick();
     this.#lastTickAt = Number.NaN;
     this._updateTimeLeft();
@@ -243,6 +245,7 @@ export class ChainStatusController {
   }
 
   private _updateEverySecond() {
+    if (!this.watcherActive && !isActiveClient()) return;
     this._checkForClockJump();
     if (performance.now() >= this.#timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
@@ -311,7 +314,7 @@ export class ChainStatusController {
   private _requestChainAndOwnStatus() {
     this.#lastPolledAt = clock.now();
     unawaited(this.getChainStatus(), "chain");
-    unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
+    if (isActiveClient()) unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
 
   /** Requests the chain from the game and updates `chainModel`. */
@@ -350,6 +353,7 @@ export class ChainStatusController {
     const { alarmSoundAndTitle } = colorsAndAlarmByAlertLevel[level];
     const isApiFailure = level === "apiFail";
     if (alarmSoundAndTitle) raiseAlarm(alarmSoundAndTitle, this._getAlarmText(isApiFailure), this.watcherSettings);
+    if (!isActiveClient()) return;
     if (level === "panic" || (isApiFailure && this.panicModeActive && this.watcherSettings.apiFailurePanic)) {
       unawaited(openPanicAttack(this.panicTargets, this._hasOpenedPanicAttackInDanger), "panic attack");
       this._hasOpenedPanicAttackInDanger = true;

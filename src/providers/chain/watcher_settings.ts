@@ -15,6 +15,7 @@ import { AlertBands, alertBandNames } from "./alert_bands.ts";
 const defaultSecondsLeftForPanic = 40;
 export const maxPanicTargets = 10;
 
+const signalNames = ["sound", "vibration", "notifications"] as const;
 type ChangeableSettingName =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
@@ -86,6 +87,17 @@ export class WatcherSettings {
     });
   }
 
+  /** What the user's other clients need to sound like this one, for `applyTextsFromActiveClient`. */
+  getTextsForWaitingClients(): string[] {
+    return [chainWatcherModelToJson(this._createStoredSettings()), ...signalNames.filter((name) => this[name])];
+  }
+  /** Applies another client's settings without storing them, as that client does so itself. */
+  applyTextsFromActiveClient([settingsText, ...enabledSignals]: readonly string[]) {
+    if (settingsText === undefined) return;
+    for (const name of signalNames) this[name] = enabledSignals.includes(name);
+    this._applyStoredSettings(chainWatcherModelFromJson(settingsText));
+  }
+
   private async _load() {
     const sound = await prefs.getChainWatcherSound();
     const vibration = await prefs.getChainWatcherVibration();
@@ -98,42 +110,44 @@ export class WatcherSettings {
     );
     runInAction(() => {
       Object.assign(this, { sound, vibration, notifications, panicTargets: targets });
-      if (!settings) return;
-      const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
-      Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });
-      for (const name of alertBandNames) {
-        const {
-          [`${name}Enabled` as const]: enabled,
-          [`${name}Min` as const]: min,
-          [`${name}Max` as const]: max,
-        } = settings;
-        this.alertBands.setBand(name, { enabled, min, max });
-      }
+      if (settings) this._applyStoredSettings(settings);
     });
+  }
+
+  private _applyStoredSettings(settings: ChainWatcherSettings) {
+    const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
+    Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });
+    for (const name of alertBandNames) {
+      const {
+        [`${name}Enabled` as const]: enabled,
+        [`${name}Min` as const]: min,
+        [`${name}Max` as const]: max,
+      } = settings;
+      this.alertBands.setBand(name, { enabled, min, max });
+    }
+  }
+
+  private _createStoredSettings(): ChainWatcherSettings {
+    const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
+    const bands = alertBandNames.flatMap((name) => {
+      const { enabled, min, max } = this.alertBands.getBand(name);
+      return [
+        [`${name}Enabled`, enabled],
+        [`${name}Min`, min],
+        [`${name}Max`, max],
+      ];
+    });
+    const otherSettings = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
+    return { ...ChainWatcherSettings.createEmptyRecord(), ...Object.fromEntries(bands), ...otherSettings };
   }
 
   private _save() {
     unawaited(async () => {
-      const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
-      const bands = alertBandNames.flatMap((name) => {
-        const { enabled, min, max } = this.alertBands.getBand(name);
-        return [
-          [`${name}Enabled`, enabled],
-          [`${name}Min`, min],
-          [`${name}Max`, max],
-        ];
-      });
-      const otherSettings = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
-      const settings: ChainWatcherSettings = {
-        ...ChainWatcherSettings.createEmptyRecord(),
-        ...Object.fromEntries(bands),
-        ...otherSettings,
-      };
       await Promise.all([
         prefs.setChainWatcherSound(this.sound),
         prefs.setChainWatcherVibration(this.vibration),
         prefs.setChainWatcherNotificationsEnabled(this.notifications),
-        prefs.setChainWatcherSettings(chainWatcherModelToJson(settings)),
+        prefs.setChainWatcherSettings(chainWatcherModelToJson(this._createStoredSettings())),
         prefs.setChainWatcherPanicTargets(
           this.panicTargets.map((target) => writeJson(PanicTargetModel.toJson(target))),
         ),

@@ -1,8 +1,9 @@
 import { makeAutoObservable, observableRef } from "mobx";
-import type { Alarm, ShownNotification } from "../../platform/notifications.ts";
+import { type Alarm, getAlarmNotificationPurpose, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { isActiveClient } from "../active_client.ts";
 import { showDialog } from "../navigation.ts";
 
 const ringIntervalSeconds = 2;
@@ -14,11 +15,10 @@ const maxRingDelayMs = 600_000;
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
 export const findRecentAlarmInNotification = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
-const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /**
- * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
- * the app.
+ * Alarms and timers that ring until the user stops them, also after a reload. They ring in every open client, and stop
+ * in all of them.
  */
 export class RingingAlarms {
   ringingAlarms: readonly Alarm[] = [];
@@ -33,6 +33,10 @@ export class RingingAlarms {
     platform().on("notification.gone", ({ purpose }) =>
       this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
     );
+    platform().on("sounds", ({ alarms }) => {
+      this._removeAlarms(({ id }) => !alarms.some(({ rings }) => rings?.id === id));
+      alarms.forEach(this._startRingingIfAlarm);
+    });
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(
       async () => (await platform().notifications.getShownNotifications()).forEach(this._startRingingIfAlarm),
@@ -53,8 +57,11 @@ export class RingingAlarms {
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this.#stopRingTicker) return;
-    this.#stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce);
-    showDialog("RingingDialog", {});
+    this.#stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce, {
+      runsInWaitingClient: true,
+    });
+    // A waiting client has a notice above all dialogs, which also names the alarm.
+    if (isActiveClient()) showDialog("RingingDialog", {});
   }
 
   private _ringOnce() {

@@ -85,11 +85,6 @@ export class StakeoutsController {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnablingStakeouts;
   }
 
-  /** Whether a change of any player would show an alert. */
-  get isWatchingAnyPlayer() {
-    return this._isEnabledWithApiKey && this.stakeoutList.players.some((one) => getEnabledKinds(one).length > 0);
-  }
-
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
     return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutAndGetRecordFactory, options);
   }

@@ -1,6 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { clearRegistry } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
+import type { Alarm } from "../../platform/notifications.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -171,4 +174,24 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   noticeAfterReload.unmount();
   renderInState("open");
   expect(screen.queryByRole("status")).toBeNull();
+});
+
+test("names what a waiting client sounds, and stops an alarm without making the client active", () => {
+  const alarms = registerMock("RingingAlarms", {
+    ringingAlarms: [{ message: "Landing in Japan" }] as Alarm[],
+    stopAllAlarms: vi.fn(),
+  });
+  registerMock("ChainStatusController", { watcherActive: true, watchDefcon: "red2", clockText: "00:29" });
+  const takeOver = vi.fn();
+  window.addEventListener("click", takeOver);
+  onTestFinished(() => {
+    window.removeEventListener("click", takeOver);
+    clearRegistry();
+  });
+  render(<ConnectionProblemNotice connection={{ stateStream: new ValueStream("elsewhere") } as never} />);
+  screen.getByText("Landing in Japan");
+  screen.getByText("The chain ends in 00:29!");
+  fireEvent.click(screen.getByRole("button", { name: "Stop" }));
+  expect(alarms.stopAllAlarms).toHaveBeenCalled();
+  expect(takeOver).not.toHaveBeenCalled();
 });

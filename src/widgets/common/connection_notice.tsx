@@ -1,5 +1,8 @@
+import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { findCreatedInstance } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
+import type { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { reloadClient, textsToCopyStorage } from "../../services/reload_client.ts";
 import { replacedTextsStream, setReplacedTexts } from "../../services/unsaved_settings.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
@@ -53,8 +56,9 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
       {state === "takingOver" && connectingText}
       {state === "elsewhere" && (
         <>
-          <h1>In use elsewhere</h1>
-          <p>Zendra Kuvo is open in another window or on another device.</p>
+          <SoundingAlarms />
+          <h1>Last used elsewhere</h1>
+          <p>Zendra Kuvo works in one window at a time, on all your devices. Click to go on here.</p>
           <button type="button" onClick={() => connection.takeOver()}>
             Use it here
           </button>
@@ -65,6 +69,41 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
     </FullScreenCover>
   );
 }
+
+function describeWatcher({ watchDefcon, clockText, panicTargets }: ChainStatusController): string {
+  if (watchDefcon === "apiFail") return "The chain watcher gets no answer from the game.";
+  if (!/^(orange|red|panic)/.test(watchDefcon)) return "The chain watcher is on.";
+  const canAttack = watchDefcon === "panic" && panicTargets.length > 0;
+  return `The chain ends in ${clockText}!${canAttack ? " Click to attack." : ""}`;
+}
+
+/** Explains why a waiting client makes sounds. The user can stop alarms here without using the app here. */
+const SoundingAlarms = observer(() => {
+  const watcher = findCreatedInstance("ChainStatusController");
+  const alarms = findCreatedInstance("RingingAlarms");
+  return (
+    <>
+      {alarms && alarms.ringingAlarms.length > 0 && (
+        <section className="k-sounding">
+          <h1>Alarm</h1>
+          {[...new Set(alarms.ringingAlarms.map(({ message }) => message))].map((message) => (
+            <p key={message}>{message}</p>
+          ))}
+          <button
+            type="button"
+            onClick={(event) => {
+              event.stopPropagation();
+              alarms.stopAllAlarms();
+            }}
+          >
+            Stop
+          </button>
+        </section>
+      )}
+      {watcher?.watcherActive && <p className="k-sounding">{describeWatcher(watcher)}</p>}
+    </>
+  );
+});
 
 /**
  * Whether a request failed because the browser refused the host's certificate. Then the TLS handshake has taken some
