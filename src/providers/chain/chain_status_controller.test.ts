@@ -509,10 +509,10 @@ test("sounds a waiting client's alarms with the active client's settings, and le
   await restoreAndPersistWatcher();
   const keepScreenOn = vi.spyOn(platform.clientDevice, "keepScreenOn");
   chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 1 });
-  chainController.watcherSettings.changeSettings({ panicValue: 100, vibration: false });
   chainController.activatePanicMode();
   await chainController.activateWatcher();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("panic"));
+  chainController.watcherSettings.changeSettings({ panicValue: 100, vibration: false });
+  await vi.waitFor(async () => expect(String(await platform.keyValue.get("kuvo_watch"))).toMatch(/panic.*Value":100/));
   const watcherState = (await platform.keyValue.get("kuvo_watch")) as string[];
   chainController.deactivateWatcher();
   chainController.watcherSettings.changeSettings({ panicValue: 40, vibration: true });

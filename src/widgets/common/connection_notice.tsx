@@ -53,12 +53,12 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
   if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
+      {(state === "elsewhere" || state === "takingOver") && <SoundingAlarms />}
       {state === "takingOver" && connectingText}
       {state === "elsewhere" && (
         <>
-          <SoundingAlarms />
           <h1>Last used elsewhere</h1>
-          <p>Zendra Kuvo works in one window at a time, on all your devices. Click to go on here.</p>
+          <p>Zendra Kuvo runs in one window at a time. Click to continue here.</p>
           <button type="button" onClick={() => connection.takeOver()}>
             Use it here
           </button>
