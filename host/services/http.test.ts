@@ -128,6 +128,21 @@ test.each([
   },
 );
 
+test.each([
+  ["http://www.site.test/spies?key=abc", true],
+  ["http://other.test/closed", true],
+  ["http://other.test/spies?key=abc", false],
+  ["http://other.test/login?next=%2Fspies%3Fkey%3Dabc", false],
+])("sends the key in a service's URL to no other website: redirect to %s", async (location, isFollowed) => {
+  const port = await startServer((_, response) =>
+    requests.length > 1 ? response.end() : response.writeHead(302, { location }).end(),
+  );
+  for (const name of ["site.test", "www.site.test", "other.test"])
+    platform.context.config.addressesByHostName[name] = `127.0.0.1:${port}`;
+  const reply = await platform.http.request({ url: "http://site.test/spies?key=abc" });
+  expect([reply.status, requests.length]).toEqual(isFollowed ? [200, 2] : [302, 1]);
+});
+
 test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {
   const slowPort = await startServer((request, response) => {
     if (request.url === "/body") response.write("begun");
@@ -211,7 +226,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
   expect(requests.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 
-test("refuses userscripts and their updates if an https address redirects to http", async () => {
+test("keeps https after a redirect to http on the same website, and refuses userscripts from another one", async () => {
   const hostCertificate = new HostCertificateProvider(platform.folder);
   const serverCertificate = await hostCertificate.getOrCreateCertificate(["localhost"]);
   const trustedCertificates = getCACertificates();
@@ -222,7 +237,7 @@ test("refuses userscripts and their updates if an https address redirects to htt
     response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
   );
   const secure = await startServer((request, response) => {
-    const to = { "/moved": "/", "/open": `http://localhost:${scriptPort}/` }[request.url!];
+    const to = { "/moved": `http://localhost:${secure}/`, "/open": `http://localhost:${scriptPort}/` }[request.url!];
     if (to) response.writeHead(302, { location: to });
     response.end(scriptSource);
   }, serverCertificate);

@@ -76,6 +76,20 @@ export function isSameWebsite(url: URL, otherUrl: URL): boolean {
   return host === otherHost && [url.protocol, "https:"].includes(otherUrl.protocol);
 }
 
+/** Returns the URL to which a redirect leads. Keeps https within a website, even if the server gives it up. */
+function resolveRedirectUrl(location: string, from: URL): URL {
+  const url = new URL(location, from);
+  const secureUrl = new URL(url);
+  secureUrl.protocol = "https:";
+  return from.protocol === "https:" && isSameWebsite(from, secureUrl) ? secureUrl : url;
+}
+
+/** Returns whether a URL contains the API key that the request has as a parameter of its own URL. */
+function containsKeyOfRequest(url: URL, request: HttpRequest): boolean {
+  const key = new URL(request.url).searchParams.get("key");
+  return Boolean(key) && url.href.includes(encodeURIComponent(key!));
+}
+
 /**
  * Returns the request to send after a redirect. Undefined: the redirect itself is the reply.
  *
@@ -85,6 +99,7 @@ export function isSameWebsite(url: URL, otherUrl: URL): boolean {
  */
 function createRedirectRequest(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest | undefined {
   const isSameSite = isSameWebsite(from, to);
+  if (!isSameSite && !request.isFromWebPage && containsKeyOfRequest(to, request)) return undefined;
   const headers = isSameSite ? request.headers : removeSecretHeaders(request.headers);
   const keepsMethod = status === 307 || status === 308;
   if ((request.method ?? "GET") === "GET" || (keepsMethod && request.isFromWebPage)) return { ...request, headers };
@@ -249,7 +264,7 @@ export function createHttpService(context: HostContext): Http {
           redirectCount++
         ) {
           if (redirectCount === maxRedirects) throw new PlatformError("network", "Too many redirects");
-          const redirectUrl = new URL(reply.headers.location, url);
+          const redirectUrl = resolveRedirectUrl(reply.headers.location, url);
           const redirectRequest = createRedirectRequest(currentRequest, status, url, redirectUrl);
           if (!redirectRequest) break;
           reply.resume();
