@@ -13,8 +13,13 @@ import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_p
 import { resetControllersForTest, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { redirectLogTo } from "../src/utils/log.ts";
+import { createPageScript } from "../src/utils/page_script.ts";
 import { setToastRenderer } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
+import {
+  clearLocalStorageExceptScriptValues,
+  scriptValuePrefix,
+} from "../src/widgets/webviews/page_scripts/gm_functions.ts";
 import { getStartScripts } from "../src/widgets/webviews/page_scripts/start_scripts.ts";
 import { Player } from "./player.ts";
 
@@ -122,6 +127,14 @@ test("runs a script before the page loads and another one after it, which calls 
   // Expects that code runs in the page although the page's own content policy forbids `eval`.
   await runInPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
   expect(await runInPage("return window.evaluated")).toBe(2);
+});
+
+test("keeps the values of userscripts when the player clears the browser", async () => {
+  await openUrl(`${platform.config.gameSite}/city.php`);
+  await runInPage('localStorage.clear(); GM_setValue("kept", 1); GM_setValue("length", [2]); localStorage.own = "GM"');
+  await runInPage(createPageScript(clearLocalStorageExceptScriptValues, scriptValuePrefix));
+  const code = 'return [GM_getValue("kept"), GM_getValue("length"), localStorage.length]';
+  expect(await runInPage(code)).toEqual([1, [2], 2]);
 });
 
 test("combines repeated requests, keeps different ones apart, and ends late ones in time", async () => {

@@ -64,7 +64,10 @@ export interface WebViewPage extends WebPageInAnyBrowser {
   reloadFromOutside(): Promise<void>;
   /** Ends full screen and hides the browser. */
   closeBrowserFromOutside(): Promise<void>;
-  /** Clears the web page's local storage, but not its cookies, and opens the game's home page. */
+  /**
+   * Clears the web page's local storage, but neither its cookies nor the values of userscripts, and opens the game's home
+   * page.
+   */
   clearLocalStorageAndOpenHomePage(): Promise<void>;
   /** Runs a script in the web page and returns its result. An error is only logged; the result is then undefined. */
   runScript(source: string): Promise<unknown>;

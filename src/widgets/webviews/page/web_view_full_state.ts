@@ -15,11 +15,13 @@ import { type GamePageKindAndId, getGamePage } from "../../../services/game_page
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { Broadcast } from "../../../utils/broadcast.ts";
 import { errorText, log } from "../../../utils/log.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 import { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { registerGameHandlers } from "../handlers/handler_permissions.ts";
+import { clearLocalStorageExceptScriptValues, scriptValuePrefix } from "../page_scripts/gm_functions.ts";
 import { EngineViewLifecycle } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginRecovery } from "./login_recovery.ts";
@@ -486,10 +488,10 @@ export class WebViewFullState implements TabPage {
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
-  /** Clears the web page's local storage and opens the game's home page. */
+  /** Clears the web page's local storage, except values of userscripts, and opens the game's home page. */
   async clearLocalStorageAndOpenHomePage() {
     await ignoreErrorOrTimeout(
-      this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'),
+      this.runScript(createPageScript(clearLocalStorageExceptScriptValues, scriptValuePrefix)),
     );
     await this._loadUrl(`${platform().config.gameSite}/`);
   }

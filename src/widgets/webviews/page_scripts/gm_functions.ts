@@ -9,16 +9,18 @@ interface NotificationDetails {
 
 type StoredValues = Record<string, unknown>;
 
+/** Marks the values in a web page's local storage that userscripts have saved. */
+export const scriptValuePrefix = "GMV2_";
+
 /**
  * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
- * storage.
+ * storage, with `valuePrefix` before their JSON.
  */
-export function defineGmFunctions(startRequest: ReturnType<typeof createGmRequestFunction>) {
+export function defineGmFunctions(startRequest: ReturnType<typeof createGmRequestFunction>, valuePrefix: string) {
   if ("GM" in window) {
     console.warn("GM already defined, skipping declaration");
     return;
   }
-  const valuePrefix = "GMV2_";
 
   const getValue = (key: string, defaultValue?: unknown): unknown => {
     if (!key) throw new Error("No key supplied to GM_getValue");
@@ -138,4 +140,11 @@ export function defineGmFunctions(startRequest: ReturnType<typeof createGmReques
   };
   for (const [name, value] of Object.entries(globalNames))
     Object.defineProperty(window, name, { value, enumerable: true });
+}
+
+/** Clears the web page's local storage, but keeps what userscripts have saved there for the user. */
+export function clearLocalStorageExceptScriptValues(valuePrefix: string) {
+  const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index)!);
+  for (const key of keys) if (!localStorage.getItem(key)?.startsWith(valuePrefix)) localStorage.removeItem(key);
+  console.log("Cleared cache and local storage!");
 }
