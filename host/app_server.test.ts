@@ -229,6 +229,18 @@ test("closes a client's former socket when the client opens a new one on the sam
   expect(nextSocket.readyState).toBe(WebSocket.OPEN);
 });
 
+test("compresses messages to the client", async () => {
+  const { server, access, port } = await startAppServer(["127.0.0.1"]);
+  const message = "Velvet Otter is okay. ".repeat(5000);
+  server.addSocketHandler("/pictures", (socket) => socket.send(message));
+  const token = (await access.exchangeOneTimeCode(access.createOneTimeCode()))!;
+  const headers = { origin: `http://127.0.0.1:${port}` };
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
+  const [[{ socket: connection }], [received]] = await Promise.all([once(socket, "upgrade"), once(socket, "message")]);
+  expect(String(received)).toBe(message);
+  expect(connection.bytesRead).toBeLessThan(message.length / 10);
+});
+
 test("serves the byte range of a sound that a phone requests", async () => {
   const { port } = await startAppServer(["127.0.0.1"]);
   const requestSound = async (range: string) => {

@@ -121,7 +121,7 @@ export class AppServer {
   private readonly _server: HttpAndHttpsServer;
   private readonly _socketServer = new WebSocketServer({
     noServer: true,
-    perMessageDeflate: false,
+    perMessageDeflate: true,
     maxPayload: maxMessageBytes,
   });
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, clientId: string) => void>();

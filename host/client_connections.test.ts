@@ -79,7 +79,7 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   clients = [];
   keptSettings = [];
-  server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  server = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: true });
   server.on("connection", (socket, { url: path }) => {
     if (!isHostRunning) return socket.terminate();
     hostSockets.push(socket);

@@ -210,7 +210,8 @@ export class PictureStream {
         scrollY: scrollOffsetY,
       };
       this.history.rememberPicture(this._lastPictureNumber, madeAt);
-      this._socket.send(encodePicture(picture, jpeg));
+      // Doesn't compress the picture again, as JPEG data doesn't get smaller.
+      this._socket.send(encodePicture(picture, jpeg), { compress: false });
     } else this.history.markNewestAsStillMatchingPage(madeAt);
     this._lastJpegBase64 = data;
     this._reportDocumentIfInPicture(source);
