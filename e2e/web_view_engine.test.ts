@@ -2509,6 +2509,30 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("shows a steady text cursor, which causes no further pictures", async () => {
+    const style = "position:absolute;top:80px;left:20px;width:200px;height:40px;outline:0";
+    site.pages.set("/field", `<input style="${style}">`);
+    site.pages.set("/editor", `<div contenteditable style="${style}">text</div>`);
+    for (const path of ["/field", "/editor"]) {
+      const id = await openView(path);
+      const screen = new TestScreen(platform);
+      screen.send({ ...showMessage, id });
+      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
+      screen.tap(1, 100, 100);
+      await waitForResult(id, "document.activeElement !== document.body", true);
+      // A blinking cursor would change the page twice in a second.
+      await vi.waitFor(async () => {
+        screen.pictures = [];
+        await new Promise((done) => setTimeout(done, 1500));
+        expect(screen.pictures).toHaveLength(0);
+      });
+      // Expects a new picture when the cursor disappears, so it was visible.
+      screen.send({ is: "blur", view: 1 });
+      await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
+      screen.close();
+    }
+  });
+
   test("draws only the topmost view, and then the one below it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
     const ids = [await openView("/moves"), await openView("/moves")];

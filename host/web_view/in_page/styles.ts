@@ -2,10 +2,11 @@ import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
- * Outlines light text while a word is being composed, and returns the function that sets the text zoom. Adds the styles
- * as style sheet objects, as a site's content security policy could block a style element.
+ * Stops the blinking of the text cursor, outlines light text while a word is being composed, and returns the function
+ * that sets the text zoom. Adds the styles as style sheet objects, as a site's content security policy could block a
+ * style element.
  */
-export function outlineComposedTextAndCreateTextZoom({
+export function addPageStylesAndCreateTextZoom({
   listen,
   unclobber,
 }: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "setTextZoom"> {
@@ -15,6 +16,8 @@ export function outlineComposedTextAndCreateTextZoom({
     unclobber(document).adoptedStyleSheets.push(sheet);
     return sheet;
   };
+  // Keeps the text cursor steady, as each blink would send a picture of the whole page.
+  addStyleSheet(":root { caret-animation: manual !important }");
   // Outlines light text while a word is being composed, as the engine marks the word in bright yellow, on which it
   // would be unreadable.
   let outlineSheet: CSSStyleSheet | undefined;
