@@ -173,6 +173,30 @@ describe("userscripts", () => {
     stopHandling();
   });
 
+  test("runs scripts for loaded pages just before the load event, also if a page rewrites itself or its address", async () => {
+    const body = `<body onload="window.pageHeardLoad = true"><img src="/slow"><iframe src="/plain"></iframe>`;
+    for (const path of ["/slow", "/slow-again"])
+      site.pages.set(path, async () => {
+        await new Promise((done) => setTimeout(done, 300));
+        return { status: 404 };
+      });
+    site.pages.set("/plain", body);
+    site.pages.set("/new-address", `${body}<script>history.replaceState(0, "", "/elsewhere")</script>`);
+    const rewriteCode = `document.open(); document.write("<img src=/slow-again>"); document.close()`;
+    site.pages.set("/rewritten", `${body}<script>setTimeout(() => { ${rewriteCode} })</script>`);
+    const source = `window.heard = [...(window.heard ?? []), "run " + document.readyState + " " + !window.pageHeardLoad];
+      window.addEventListener("load", () => heard.push("listener"));
+      window.onload = () => heard.push("onload");`;
+    const paths = ["/plain", "/new-address", "/rewritten"];
+    await views.setScriptsOfAllTabs([
+      { name: "end", source, runAt: "end", matches: paths.map((path) => `*://*${path}`) },
+    ]);
+    for (const path of paths) {
+      const id = await openView(path);
+      await waitForResult(id, "[...heard].sort()", ["listener", "onload", "run complete true"]);
+    }
+  });
+
   test("keeps a script away from a page that only claims to match", async () => {
     site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
     const matches = ["http://www.game.test/*"];

@@ -1,47 +1,34 @@
 import { compileFunction } from "node:vm";
 import type { PageScript } from "../../src/platform/web_views.ts";
-import { createUrlConditionCode, shouldRunOnUrl } from "../../src/providers/userscripts/match_pattern.ts";
-import { unawaited } from "../../src/utils/unawaited.ts";
+import { createUrlConditionCode } from "../../src/providers/userscripts/match_pattern.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
 const webUrlPattern = /^https?:/;
 
 /** The parts of a page that `PageClientScripts` needs. */
 interface PageForScripts {
-  readonly targetId: string;
   readonly session: ProtocolSession;
-  readonly navigation: { readonly url: string; readonly isFormResponse: boolean };
-  readonly mainWorld: object | undefined;
-  evaluate(expression: string, world?: object): Promise<unknown>;
+  readonly navigation: { readonly isFormResponse: boolean };
 }
 
-/**
- * Runs the scripts that the client has set for one page, such as userscripts, and keeps them installed in the engine.
- */
+/** Keeps the scripts that the client has set for one page, such as userscripts, installed in the engine. */
 export class PageClientScripts {
   private readonly _page: PageForScripts;
   private _scripts: readonly PageScript[] = [];
-  /** Scripts that the engine will run in the next document, with their ids in the engine. */
+  /** Scripts that the engine will run in each new document, with their ids in the engine. */
   private readonly _installedScriptIds = new Map<PageScript, string>();
   private _isInstalling = false;
   /** Whether the scripts have changed since the running installation began. */
   private _isInstallationOutdated = false;
   /** Whether the page has ever had an http or https document. */
   private _hasEverLoadedWebDocument = false;
-  /** Scripts that the current document gets once it has loaded. */
-  private _scriptsAfterLoad: readonly PageScript[] = [];
 
   constructor(page: PageForScripts) {
     this._page = page;
     page.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
-      const isWebDocument = webUrlPattern.test(frame.url);
-      this._scriptsAfterLoad = isWebDocument ? this._scripts : [];
-      this._hasEverLoadedWebDocument ||= isWebDocument;
+      this._hasEverLoadedWebDocument ||= webUrlPattern.test(frame.url);
       void this._updateInstalledScripts();
-    });
-    page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === page.targetId) this._runScriptsAfterLoad();
     });
   }
 
@@ -71,36 +58,22 @@ export class PageClientScripts {
     // Keeps the scripts with which a form's popup was created until its first document has loaded, as that document
     // would ignore newly installed ones.
     if (navigation.isFormResponse && !this._hasEverLoadedWebDocument) return;
-    const startScripts = this._scripts.filter(({ runAt }) => runAt === "start");
+    const scripts = this._scripts;
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
-    const firstNewIndex = startScripts.findIndex((script) => !this._installedScriptIds.has(script));
-    const unchangedScripts = firstNewIndex === -1 ? startScripts : startScripts.slice(0, firstNewIndex);
+    const firstNewIndex = scripts.findIndex((script) => !this._installedScriptIds.has(script));
+    const unchangedScripts = firstNewIndex === -1 ? scripts : scripts.slice(0, firstNewIndex);
     for (const [script, identifier] of this._installedScriptIds) {
       if (unchangedScripts.includes(script)) continue;
       this._installedScriptIds.delete(script);
       session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
     }
     await Promise.all(
-      startScripts.slice(unchangedScripts.length).map(async (script) => {
-        const source = buildStartScript(script);
+      scripts.slice(unchangedScripts.length).map(async (script) => {
+        const source = buildInstalledScript(script);
         const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
         this._installedScriptIds.set(script, identifier);
       }),
     );
-  }
-
-  /**
-   * Runs the scripts for loaded pages. Checks the URL in the host, as the web page may have changed the functions that
-   * such a check would use there.
-   */
-  private _runScriptsAfterLoad() {
-    const { navigation, mainWorld } = this._page;
-    const scriptsToRun = this._scriptsAfterLoad.filter(
-      (script) => script.runAt === "end" && this._scripts.includes(script) && shouldRunOnUrl(script, navigation.url),
-    );
-    this._scriptsAfterLoad = [];
-    if (!mainWorld) return;
-    for (const script of scriptsToRun) unawaited(this._page.evaluate(chooseValidSource(script), mainWorld), "script");
   }
 }
 
@@ -137,8 +110,32 @@ const runOnceHtmlElementExists = `((run) => new MutationObserver((_, observer) =
   run();
 }).observe(document, { childList: true }))`;
 
-/** Adds a check of the URL to a script for the start, as the engine runs it in every frame and document. */
-function buildStartScript(script: PageScript): string {
+/**
+ * Calls a function once the document has loaded completely, just before its "load" event, as many userscripts listen for
+ * that event. Adds the listener with each new `<html>` element, as a rewritten document loses its listeners.
+ */
+const runOnceBeforeLoadEvent = `((run) => {
+  const runIfComplete = () => {
+    if (document.readyState !== "complete") return;
+    document.removeEventListener("readystatechange", runIfComplete);
+    observer.disconnect();
+    run();
+  };
+  const observer = new MutationObserver(() => {
+    document.addEventListener("readystatechange", runIfComplete);
+    runIfComplete();
+  });
+  observer.observe(document, { childList: true });
+})`;
+
+/**
+ * Adds a check of the URL to a script, as the engine runs it in every frame and document. The check comes before the web
+ * page's own scripts, which may change the functions that the check uses.
+ */
+function buildInstalledScript(script: PageScript): string {
   const isWanted = `window === top && ${webUrlPattern}.test(location.href) && ${createUrlConditionCode(script)}`;
-  return `if (${isWanted}) ${runOnceHtmlElementExists}(() => {\n${chooseValidSource(script)}\n});`;
+  const runInTime = script.runAt === "start" ? runOnceHtmlElementExists : runOnceBeforeLoadEvent;
+  // Adds no line before the script, so that its errors name the right lines.
+  const opening = `if (${isWanted}) ${runInTime}(() => {`.replaceAll("\n", " ");
+  return `${opening}${chooseValidSource(script)}\n});`;
 }

@@ -7,7 +7,7 @@ export interface PageScript {
   source: string;
   /** `source` with its typographic quotes not replaced. Runs if replacing them has made `source` invalid JavaScript. */
   fallbackSource?: string;
-  /** Whether to run before the web page's own scripts or after the web page has loaded. */
+  /** Whether to run before the web page's own scripts, or when all has loaded, just before the "load" event. */
   runAt: "start" | "end";
   /** URL patterns for which the script runs, in the syntax of `@match` in userscripts. Missing: all URLs. */
   matches?: readonly string[];
