@@ -100,7 +100,7 @@ const ScriptTextForm = observer(({ state }: DialogStateProps) => (
         </p>
       )}
     </div>
-    <UnsupportedLibrariesWarning state={state} />
+    <MissingLibrariesAndFunctionsWarning state={state} />
     <div className="u-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.saveTypedScript(), "save script")}>
@@ -142,7 +142,7 @@ const ScriptUrlForm = observer(({ state }: DialogStateProps) => (
     <div className="u-source">
       <FetchedScriptSourceView state={state} />
     </div>
-    <UnsupportedLibrariesWarning state={state} />
+    <MissingLibrariesAndFunctionsWarning state={state} />
     <div className="u-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button
@@ -172,18 +172,22 @@ const FetchedScriptSourceView = observer(({ state: { isFetching, fetchedScript }
   );
 });
 
-/** Warns that a script needs libraries, which the app doesn't load. */
-const UnsupportedLibrariesWarning = observer(({ state: { unsupportedLibraries } }: DialogStateProps) => {
-  if (unsupportedLibraries.length === 0) return null;
-  const libraryNames = unsupportedLibraries.join(", ");
-  return (
-    <div className="u-option" style={{ overflowWrap: "anywhere" }}>
-      <CardErrorMessage
-        text={`This script may not work: it needs libraries that the app doesn't load (${libraryNames}).`}
-      />
-    </div>
-  );
-});
+/** Warns that a script needs libraries that the app doesn't load, or functions that the app doesn't offer. */
+const MissingLibrariesAndFunctionsWarning = observer(
+  ({ state: { unsupportedLibraries, missingFunctions } }: DialogStateProps) => {
+    const formatNeed = (names: string[], text: string) => (names.length > 0 ? [`${text} (${names.join(", ")})`] : []);
+    const needs = [
+      ...formatNeed(unsupportedLibraries, "libraries that the app doesn't load"),
+      ...formatNeed(missingFunctions, "functions that the app doesn't have"),
+    ];
+    if (needs.length === 0) return null;
+    return (
+      <div className="u-option" style={{ overflowWrap: "anywhere" }}>
+        <CardErrorMessage text={`This script may not work: it needs ${needs.join(" and ")}.`} />
+      </div>
+    );
+  },
+);
 
 /** Button for a custom API key. Only shown for scripts that use an API key. */
 const CustomApiKeyButton = observer(({ state }: DialogStateProps) => {

@@ -249,3 +249,13 @@ test("lists the missing libraries of a script that was pasted, opened or fetched
   await openedState.fetchScript();
   expect(openedState.unsupportedLibraries).toEqual([]);
 });
+
+test.each([
+  ['GM_registerMenuCommand("Open", run); await GM.openInTab(url);', ["GM_registerMenuCommand", "GM.openInTab"]],
+  ['GM_setValue("a", GM_info.script); await GM.getValue("a"); unsafeWindow.run();', []],
+  ['// GM_openInTab(url)\n/* GM.openInTab(url) */ log("https://a.test, GM_openInTab()");', []],
+  ['if (typeof GM_openInTab === "function") GM_openInTab(url); if (GM.openInTab) GM.openInTab(url);', []],
+  ["function GM_addElement() {}\nGM_addElement();", []],
+])("names the functions that the app doesn't offer to a script: %s", (code, names) => {
+  expect(createStateWithText("Script", createScriptText("Script", "", code)).missingFunctions).toEqual(names);
+});

@@ -13,6 +13,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { findMissingFunctions } from "./missing_functions.ts";
 
 type ScriptDialogTab = "manual" | "remote";
 type ScriptTextFieldName = "name" | "source" | "url";
@@ -119,6 +120,10 @@ export class UserScriptsAddDialogState {
     return addresses
       .filter((address) => address !== "")
       .map((address) => fileNameInUrlPattern.exec(address)?.[1] ?? address);
+  }
+  /** Names of the functions that the shown script uses, but that the app doesn't offer. */
+  get missingFunctions(): string[] {
+    return findMissingFunctions(this._sourceCodeOnSelectedTab);
   }
 
   selectTab(tab: ScriptDialogTab) {

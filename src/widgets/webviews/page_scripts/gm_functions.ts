@@ -13,15 +13,10 @@ type StoredValues = Record<string, unknown>;
 export const scriptValuePrefix = "GMV2_";
 
 /**
- * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
- * storage, with `valuePrefix` before their JSON.
+ * Creates the `GM_...` functions that userscript managers usually offer, by their global names. Stored values are kept in
+ * the web page's local storage, with `valuePrefix` before their JSON.
  */
-export function defineGmFunctions(startRequest: ReturnType<typeof createGmRequestFunction>, valuePrefix: string) {
-  if ("GM" in window) {
-    console.warn("GM already defined, skipping declaration");
-    return;
-  }
-
+export function createGmFunctions(startRequest: ReturnType<typeof createGmRequestFunction>, valuePrefix: string) {
   const getValue = (key: string, defaultValue?: unknown): unknown => {
     if (!key) throw new Error("No key supplied to GM_getValue");
     try {
@@ -119,7 +114,7 @@ export function defineGmFunctions(startRequest: ReturnType<typeof createGmReques
       return Object.assign(finished, { abort });
     },
   });
-  const globalNames = {
+  return {
     GM,
     GM_info: scriptInfo,
     GM_getValue: getValue,
@@ -136,9 +131,16 @@ export function defineGmFunctions(startRequest: ReturnType<typeof createGmReques
       if (!isDetailsObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
       return { abort: startRequest(details).abort };
     },
-    unsafeWindow: window,
   };
-  for (const [name, value] of Object.entries(globalNames))
+}
+
+/** Defines the functions for userscripts in a web page. */
+export function defineGmFunctions(functions: ReturnType<typeof createGmFunctions>) {
+  if ("GM" in window) {
+    console.warn("GM already defined, skipping declaration");
+    return;
+  }
+  for (const [name, value] of Object.entries({ ...functions, unsafeWindow: window }))
     Object.defineProperty(window, name, { value, enumerable: true });
 }
 
