@@ -5,6 +5,7 @@ import {
   type NotificationChannel,
 } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
+import { checkIfPostponed } from "./background_work.ts";
 import { getNotificationService } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 
@@ -32,7 +33,7 @@ const alarmTitles = { alarm: "Alarm", timer: "Timer" };
 export function createAlarmService(context: HostContext): Alarms {
   const schedule = getSchedule(context);
   const notificationService = getNotificationService(context);
-  schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
+  const showAlarm = async (alarm: Alarm, lateMs: number) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
       purpose: getAlarmNotificationPurpose(id),
@@ -46,7 +47,8 @@ export function createAlarmService(context: HostContext): Alarms {
       { ...notification, channel: getAlarmChannel(alarm), rings: alarm },
       lateMs,
     );
-  });
+  };
+  schedule.setHandler("alarm", showAlarm, { findPostponed: (alarm) => checkIfPostponed(context, alarm) });
   return {
     async setAlarm(alarm) {
       requireFutureTime(alarm.at);

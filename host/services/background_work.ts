@@ -1,9 +1,11 @@
 import type { PushMessage } from "../../src/platform/background.ts";
-import type { ShownNotification } from "../../src/platform/notifications.ts";
+import type { Alarm, ScheduledNotification, ShownNotification } from "../../src/platform/notifications.ts";
 import { chatNotificationPurpose } from "../../src/services/chat_notifications.ts";
 import { alertNotificationPurpose } from "../../src/services/push_notifications.ts";
-import { createPerHostSingletonGetter, type SignedInBrowser } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/desktop.ts";
+
+type HostReminder = ScheduledNotification | Alarm;
 
 /** Functions and state that services share to work without an open client. */
 export interface BackgroundWorkContext {
@@ -13,6 +15,11 @@ export interface BackgroundWorkContext {
   runDueTaskInHost(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
   syncClockWithGame(): Promise<unknown>;
+  /**
+   * Returns a due reminder with a later time if its event was postponed, e.g. because the user has spent energy since.
+   * Null: the reminder should be shown now.
+   */
+  findPostponedReminder<T extends HostReminder>(dueReminder: T): Promise<T | null>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */
@@ -23,6 +30,10 @@ export interface BackgroundWorkContext {
 
 /** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
 export const getBackgroundWorkContext = createPerHostSingletonGetter((): Partial<BackgroundWorkContext> => ({}));
+
+/** Checks a due reminder by `findPostponedReminder`. Returns undefined if it can't move, or without background work. */
+export const checkIfPostponed = <T extends HostReminder>(context: HostContext, dueReminder: T) =>
+  dueReminder.reminder?.checkedEvent && getBackgroundWorkContext(context).findPostponedReminder?.(dueReminder);
 
 /** Returns whether the notification was caused by a push, even if an open client has handled that push. */
 export const isNotificationFromPush = ({ purpose }: ShownNotification) =>

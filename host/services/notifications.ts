@@ -19,7 +19,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotificationHandle } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
+import { checkIfPostponed, getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
@@ -53,8 +53,10 @@ export class NotificationService implements Notifications {
     this._hostContext = context;
     this._shownNotifications = new JsonFileStore(join(context.folder, "host", "notifications.json"));
     this._storedChannels = new JsonFileStore(join(context.folder, "host", "channels.json"));
-    getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
-      this.showWithLateness(notification, lateMs),
+    getSchedule(context).setHandler<ScheduledNotification>(
+      "notification",
+      ({ at: _, ...notification }, lateMs) => this.showWithLateness(notification, lateMs),
+      { findPostponed: (notification) => checkIfPostponed(context, notification) },
     );
   }
 

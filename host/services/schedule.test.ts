@@ -4,9 +4,14 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
+import { BarsStatusCooldownsModel } from "../../src/models/chaining/bars_status_cooldowns_model.ts";
+import type { Alarm, CheckedReminderEvent, ScheduledNotification } from "../../src/platform/notifications.ts";
+import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
+import { ApiError } from "../../src/providers/api/api_error.ts";
 import { clock } from "../../src/utils/clock.ts";
+import { readJsonObject } from "../../src/utils/exact_json.ts";
 import type { HostConfig } from "../host_config.ts";
+import { findPostponedReminder } from "../postponed_reminders.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
 
@@ -219,4 +224,74 @@ test("runs tasks by name, and a periodic one only once after several missed time
   await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(5));
   clock.step(15 * minute);
   await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(6));
+});
+
+/** Returns the game's response for a player with this much energy, who gets 5 every 10 minutes. */
+const createStatusResponse = (current: number) =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(
+      JSON.stringify({
+        server_time: clock.getEpochSeconds(),
+        cooldowns: {},
+        energy: { current, maximum: 150, increment: 5, interval: 600, ticktime: 600, fulltime: (150 - current) * 120 },
+      }),
+    ),
+  );
+/** Signs in player 7, and schedules their reminder for energy in a minute, as notification and as alarm. */
+async function scheduleEnergyReminder(apiKey: string, checkedEvent: CheckedReminderEvent) {
+  getBackgroundWorkContext(device.context).findPostponedReminder = findPostponedReminder;
+  await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: apiKey, player_id: 7 }));
+  const at = noon + minute;
+  const reminder = { purpose: "manual", subject: 101, due: at, player: 7, checkedEvent };
+  await device.notifications.schedule({ ...createNotification(101, at, "Energy"), reminder });
+  await device.alarms.setAlarm({ ...createAlarm("energy", at), reminder });
+}
+const getPendingMinutes = async () =>
+  [...(await device.notifications.getScheduledNotifications()), ...(await device.alarms.getScheduledAlarms())].map(
+    ({ at }) => (at - noon) / minute,
+  );
+
+test.each<[string, CheckedReminderEvent, () => BarsStatusCooldownsModel | ApiError, number | null]>([
+  ["the bar is full", { name: "energy" }, () => createStatusResponse(150), null],
+  ["energy was spent elsewhere", { name: "energy" }, () => createStatusResponse(50), 1 + 200],
+  ["the chosen level is reached", { name: "energy", barLevel: 100 }, () => createStatusResponse(105), null],
+  ["the chosen level isn't reached", { name: "energy", barLevel: 100 }, () => createStatusResponse(50), 1 + 100],
+  ["an energy drink hasn't been used up", { name: "energy" }, () => createStatusResponse(160), 1 + 30],
+  ["the game refuses to answer", { name: "energy" }, () => new ApiError({ errorId: 5 }), null],
+])("asks the game once before it shows reminders: %s", async (situation, checkedEvent, getResponse, movedToMinute) => {
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => getResponse());
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleEnergyReminder(situation, checkedEvent);
+  clock.step(minute);
+  await vi.waitFor(async () =>
+    expect([await getPendingMinutes(), await getShownTitles()]).toEqual(
+      movedToMinute === null ? [[], ["Energy", "Alarm"]] : [[movedToMinute, movedToMinute], []],
+    ),
+  );
+  expect(getStatus.mock.calls).toEqual([[situation]]);
+});
+
+test("leaves other notifications, and the user's changes, alone while the game is answering", async () => {
+  const response = Promise.withResolvers<BarsStatusCooldownsModel>();
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(response.promise);
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleEnergyReminder("slow", { name: "energy" });
+  await device.notifications.schedule(createNotification(1, noon + minute, "chain"));
+  clock.step(minute);
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["chain"]));
+  await device.alarms.cancelAlarm("energy");
+  await device.notifications.schedule(createNotification(101, noon + 9 * minute, "new plan"));
+  response.resolve(createStatusResponse(50));
+  await new Promise((done) => setTimeout(done, 20));
+  expect([await getPendingMinutes(), await getShownTitles()]).toEqual([[9], ["chain"]]);
+});
+
+test("shows a reminder without a request if another player has signed in", async () => {
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleEnergyReminder("key", { name: "energy" });
+  await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: "other key", player_id: 8 }));
+  clock.step(minute);
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Energy", "Alarm"]));
+  expect(getStatus).not.toHaveBeenCalled();
 });

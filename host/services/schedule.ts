@@ -20,10 +20,20 @@ interface ScheduledEntry {
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
-interface EntryKindHandler<T> {
+interface EntryKindOptions<T> {
+  /**
+   * Returns how far ahead an entry with this data can be planned. An entry that is further ahead was planned before the
+   * clock was set back, and is due at once. Default: any time ahead.
+   */
+  getMaxPlanAheadMs?(what: T): number;
+  /**
+   * Finds out whether a due entry has to wait longer. Resolves to its data with the new time, or to null if the entry is
+   * really due. Returns undefined if there is nothing to find out. Other entries don't wait for the result.
+   */
+  findPostponed?(what: T): Promise<{ at: number } | null> | undefined;
+}
+interface EntryKindHandler<T> extends EntryKindOptions<T> {
   deliver: DeliverEntry<T>;
-  /** Returns how far ahead an entry with this data can be planned. An entry that is further ahead is due at once. */
-  getMaxPlanAheadMs(what: T): number;
 }
 
 /** Maximum time between two checks for due entries. A longer timer could be hours late, as timers stop during sleep. */
@@ -53,6 +63,8 @@ export class Schedule {
   private readonly _handlers = new Map<string, EntryKindHandler<never>>();
   /** Entries that were delivered but may still be in the file. */
   private readonly _deliveredEntriesToIgnore = new WeakSet<ScheduledEntry>();
+  /** Due entries for which `findPostponed` was called, and whether the result is still missing. */
+  private readonly _isCheckRunningByEntry = new WeakMap<ScheduledEntry, boolean>();
   private _timer: NodeJS.Timeout | undefined;
   private _isDelivering = false;
   private _mustCheckAgain = false;
@@ -71,16 +83,9 @@ export class Schedule {
     });
   }
 
-  /**
-   * Sets the handler for due entries of this kind. `getMaxPlanAheadMs` returns how far ahead an entry can be planned.
-   * An entry that is further ahead was planned before the clock was set back, and is due at once.
-   */
-  setHandler<T>(
-    kind: string,
-    deliver: DeliverEntry<T>,
-    getMaxPlanAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
-  ) {
-    this._handlers.set(kind, { deliver, getMaxPlanAheadMs });
+  /** Sets the handler for due entries of this kind. */
+  setHandler<T>(kind: string, deliver: DeliverEntry<T>, options: EntryKindOptions<T> = {}) {
+    this._handlers.set(kind, { deliver, ...options });
     this._startDeliveringDueEntries();
   }
 
@@ -128,11 +133,11 @@ export class Schedule {
         const waitingEntries = [...all]
           .filter(([, { kind }]) => this._handlers.has(kind))
           .sort(([, a], [, b]) => a.at - b.at);
-        if (waitingEntries.length > 0)
-          await this._syncClockIfDoubtful(now - waitingEntries[0]![1].at > maxOnTimeDelayMs);
+        const firstUncheckedEntry = waitingEntries.find(([, entry]) => !this._isCheckRunningByEntry.has(entry))?.[1];
+        if (firstUncheckedEntry) await this._syncClockIfDoubtful(now - firstUncheckedEntry.at > maxOnTimeDelayMs);
         for (const [key, entry] of waitingEntries) {
           // Skips an entry that was cancelled or rescheduled while an earlier one was being delivered.
-          if (!this._isEntryDue(entry) || all.get(key) !== entry) continue;
+          if (!this._isEntryDue(entry) || all.get(key) !== entry || this._isCheckRunning(key, entry)) continue;
           await this._deliverEntry(key, entry);
           this._mustCheckAgain = true;
         }
@@ -151,7 +156,33 @@ export class Schedule {
 
   private _isEntryDue({ kind, at, what }: ScheduledEntry) {
     const msUntilDue = at - clock.now();
-    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.getMaxPlanAheadMs(what as never);
+    const maxPlanAheadMs = this._handlers.get(kind)!.getMaxPlanAheadMs?.(what as never);
+    return msUntilDue <= 0 || msUntilDue > (maxPlanAheadMs ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** Returns whether it is still unknown if a due entry has to wait longer. The first call starts the check. */
+  private _isCheckRunning(key: string, entry: ScheduledEntry): boolean {
+    const isRunning = this._isCheckRunningByEntry.get(entry);
+    if (isRunning !== undefined) return isRunning;
+    const postponedPromise = this._handlers.get(entry.kind)!.findPostponed?.(entry.what as never);
+    if (!postponedPromise) return false;
+    this._isCheckRunningByEntry.set(entry, true);
+    unawaited(this._moveIfPostponed(key, entry, postponedPromise), "schedule");
+    return true;
+  }
+
+  /** Moves the entry to its new time, unless it was cancelled or rescheduled meanwhile, or else delivers it. */
+  private async _moveIfPostponed(key: string, entry: ScheduledEntry, postponedPromise: Promise<{ at: number } | null>) {
+    try {
+      const what = await postponedPromise;
+      if (what)
+        await this._store.updateValues(
+          (all) => void (all.get(key) === entry && all.set(key, { ...entry, at: what.at, what })),
+        );
+    } finally {
+      this._isCheckRunningByEntry.set(entry, false);
+      this._startDeliveringDueEntries();
+    }
   }
 
   /**

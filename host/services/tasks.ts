@@ -29,7 +29,9 @@ export function createTaskService(context: HostContext): BackgroundTasks {
     if (task.everySeconds !== undefined) await scheduleTask({ ...task }, task.everySeconds);
     unawaited(runTask(task), task.taskName);
   };
-  schedule.setHandler("task", runDueTask, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
+  schedule.setHandler("task", runDueTask, {
+    getMaxPlanAheadMs: ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000,
+  });
 
   return {
     async registerPeriodicTask(uniqueName, taskName, everySeconds) {

@@ -34,6 +34,16 @@ export interface NotificationAction {
 export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction[] }) =>
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
+/**
+ * An event of the user that can move to a later time while no client is open. The host asks the game for it before it
+ * shows the reminder.
+ */
+export interface CheckedReminderEvent {
+  name: "energy" | "nerve" | "life" | "hospital" | "jail" | "drugs" | "medical" | "booster";
+  /** Level of the bar at which the reminder comes. 0 or missing: when the bar is full. */
+  barLevel?: number;
+}
+
 /** An event for which the user has set a reminder. If the event's time changes, the reminder is rescheduled. */
 export interface EventWithReminder {
   /** Kind of event, such as "travel". */
@@ -44,6 +54,8 @@ export interface EventWithReminder {
   due: number;
   /** Id of the player who set the reminder. */
   player: number;
+  /** Missing: the host shows the reminder without asking the game. */
+  checkedEvent?: CheckedReminderEvent;
 }
 
 export interface Notification {

@@ -110,10 +110,12 @@ export const ApiCallsV1 = {
   getAttacks: () =>
     fetchRecord({ apiSelection: "attacks" }, createParserRequiringField("attacks", AttackModel.fromJson)),
   getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isQueuedAtFront: true }, ChainModel.fromJson),
-  getBarsAndPlayerStatus: () =>
+  /** Background work passes the API key, as nobody is signed in there. */
+  getBarsAndPlayerStatus: (forcedApiKey?: string) =>
     fetchRecord(
-      { apiSelection: "barsAndPlayerStatus" },
+      { apiSelection: "barsAndPlayerStatus", forcedApiKey },
       createParserRequiringField("status", BarsStatusCooldownsModel.fromJson),
+      forcedApiKey !== undefined,
     ),
   getTravel: () => fetchRecord({ apiSelection: "travel" }, TravelModel.fromJson),
   /** Returns all items of the game. */

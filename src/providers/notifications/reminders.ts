@@ -16,6 +16,7 @@ import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
 import type {
   Alarm,
+  CheckedReminderEvent,
   EventWithReminder,
   NotificationChannel,
   ScheduledNotification,
@@ -63,6 +64,8 @@ export interface ReminderContent {
   body: string;
   /** Data that decides which page a tap on the notification opens. */
   payload: string;
+  /** Set if the host should ask the game whether the event has really happened before it shows the reminder. */
+  checkedEvent?: CheckedReminderEvent;
   createChannel(vibration: VibrationModifier): NotificationChannel;
   icon: string;
   color: number;
@@ -380,12 +383,27 @@ export class RemindersForEventKind {
     eventTime: number,
   ): Promise<HostReminder> {
     const { purpose } = this.#eventSource;
-    const { eventName, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
-      await this.#eventSource.getContent(subject);
+    const {
+      eventName,
+      alarmText,
+      discreetName,
+      discreetTexts,
+      title,
+      body,
+      createChannel,
+      checkedEvent,
+      ...appearance
+    } = await this.#eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
     const at = Math.max(eventTime - this._getMsAhead(subject, notificationType), clock.now() + 1000);
-    const reminder: EventWithReminder = { purpose, subject, due: eventTime, player: the("UserController").playerId };
+    const reminder: EventWithReminder = {
+      purpose,
+      subject,
+      due: eventTime,
+      player: the("UserController").playerId,
+      checkedEvent,
+    };
     if (notificationType === "notification") {
       return {
         ...appearance,

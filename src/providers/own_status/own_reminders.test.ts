@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
 import { registerAndInitInstance } from "../../config/registry.ts";
+import type { DataForEventTimes } from "../../services/event_times.ts";
 import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import type { DataForEventTimes } from "./event_times.ts";
 import { OwnReminders } from "./own_reminders.ts";
 import { allProfileNotifications } from "./profile_notifications.ts";
 

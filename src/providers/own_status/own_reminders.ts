@@ -1,5 +1,11 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
+import type { CheckedReminderEvent } from "../../platform/notifications.ts";
+import {
+  type DataForEventTimes,
+  getNextBarLevelForReminder,
+  postponableEventTimeGetters,
+} from "../../services/event_times.ts";
 import { AlarmKitServiceIos, allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { getChannel, getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
@@ -9,7 +15,6 @@ import {
   type ReminderContent,
   RemindersForEventKind,
 } from "../notifications/reminders.ts";
-import { type DataForEventTimes, getNextBarLevelForReminder } from "./event_times.ts";
 import {
   allProfileNotifications,
   getEventTime,
@@ -20,6 +25,8 @@ import {
 /** Purpose under which the host stores reminders for events of the user's own status, such as full energy. */
 export const statusReminderPurpose = "manual";
 
+const isPostponable = (event: ProfileNotification): event is CheckedReminderEvent["name"] =>
+  Object.hasOwn(postponableEventTimeGetters, event);
 const findEventById = (id: number) => allProfileNotifications.find((event) => profileNotifications[event].id === id)!;
 const findConfigById = (id: number) => profileNotifications[findEventById(id)];
 
@@ -100,7 +107,8 @@ export class OwnReminders {
       color,
       channelSubject,
     } = profileNotifications[event];
-    const texts = this._getTitleAndBody(event);
+    const barLevel = event === "energy" || event === "nerve" ? this._getNextBarLevel(event) : 0;
+    const texts = this._getTitleAndBody(event, barLevel);
     return {
       eventName,
       discreetName,
@@ -110,20 +118,27 @@ export class OwnReminders {
       // Says "full" in the notification only if the reminder doesn't come at a lower level that the user has chosen.
       discreetTexts: { title: discreetName, body: texts.body === body ? discreetBody : " " },
       payload: event,
+      checkedEvent: isPostponable(event) ? { name: event, barLevel } : undefined,
       createChannel: (vibration) =>
         channelSubject ? getChannel(channelSubject, vibration) : getUnlistedReminderChannel(event, vibration),
     };
   }
 
-  private _getTitleAndBody(event: ProfileNotification): { title: string; body: string } {
+  /** Returns the bar's level at which the next reminder comes; 0 if that is when the bar is full. */
+  private _getNextBarLevel(event: "energy" | "nerve"): number {
+    const chosenLevel = the("SettingsProvider")[`${event}NotificationValue`];
+    const bar = this._getDataOfAllEvents().profile?.[event];
+    if (!bar) return chosenLevel;
+    const level = getNextBarLevelForReminder(bar, chosenLevel);
+    return level === bar.maximum ? 0 : level;
+  }
+
+  private _getTitleAndBody(event: ProfileNotification, barLevel: number): { title: string; body: string } {
     const { eventName, body } = profileNotifications[event];
     const settings = the("SettingsProvider");
     if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
     const title = `ZENDRA ${eventName.toUpperCase()}`;
-    if (event !== "energy" && event !== "nerve") return { title, body };
-    const bar = this._getDataOfAllEvents().profile?.[event];
-    const level = bar ? getNextBarLevelForReminder(bar, settings[`${event}NotificationValue`]) : null;
-    return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
+    return { title, body: barLevel > 0 ? `Your ${event} has reached ${barLevel}!` : body };
   }
 }
 

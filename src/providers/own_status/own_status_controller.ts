@@ -9,13 +9,13 @@ import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
+import type { DataForEventTimes } from "../../services/event_times.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import type { DataForEventTimes } from "./event_times.ts";
 import { OwnReminders } from "./own_reminders.ts";
 
 const pollIntervalSeconds = 20;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import type { DataForEventTimes } from "../../services/event_times.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import type { DataForEventTimes } from "./event_times.ts";
 import { getEventTime, type ProfileNotification } from "./profile_notifications.ts";
 
 const now = 1_700_000_000;

@@ -1,4 +1,12 @@
 import { the } from "../../config/registry.ts";
+import {
+  addToResponseTime,
+  type DataForEventTimes,
+  getSecondsToRaceStart,
+  type ProfileWithEventTimes,
+  postponableEventTimeGetters,
+  type SecondsOrUnknown,
+} from "../../services/event_times.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import type { ChannelSubject } from "../../services/notification_channels.ts";
 import { travelReminderLeadTimes } from "../../services/travel/travel_reminder_times.ts";
@@ -9,15 +17,6 @@ import {
   type TapDestination,
   type TapDestinationSettings,
 } from "../tap_destination.ts";
-import {
-  addToResponseTime,
-  type DataForEventTimes,
-  getReleaseTime,
-  getSecondsToBarLevelForReminder,
-  getSecondsToRaceStart,
-  type ProfileWithEventTimes,
-  type SecondsOrUnknown,
-} from "./event_times.ts";
 
 /** Everything that differs between the dashboard's reminders. */
 interface ProfileNotificationConfig {
@@ -112,7 +111,7 @@ const configs = {
     channelSubject: "Manual energy",
     notificationTypeSetting: "energyNotificationType",
     getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
-      addToResponseTime(profile, getSecondsToBarLevelForReminder(profile.energy, chosenReminderLevels.energy)),
+      postponableEventTimeGetters.energy(profile, chosenReminderLevels.energy),
     getTapDestination: () => ({ game: "gym.php" }),
   },
   nerve: {
@@ -126,7 +125,7 @@ const configs = {
     channelSubject: "Manual nerve",
     notificationTypeSetting: "nerveNotificationType",
     getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
-      addToResponseTime(profile, getSecondsToBarLevelForReminder(profile.nerve, chosenReminderLevels.nerve)),
+      postponableEventTimeGetters.nerve(profile, chosenReminderLevels.nerve),
     getTapDestination: () => ({ game: "crimes.php" }),
   },
   life: {
@@ -139,7 +138,7 @@ const configs = {
     color: redArgb,
     channelSubject: "Manual life",
     notificationTypeSetting: "lifeNotificationType",
-    getEventEpochSeconds: (profile) => addToResponseTime(profile, getSecondsToBarLevelForReminder(profile.life, 0)),
+    getEventEpochSeconds: (profile) => postponableEventTimeGetters.life(profile),
     getTapDestination: (choices) => getItemsDestination(choices.lifeNotificationTapAction, "medical"),
   },
   hospital: {
@@ -153,7 +152,7 @@ const configs = {
     channelSubject: "Manual hospital",
     notificationTypeSetting: "hospitalNotificationType",
     getSecondsAhead: createSecondsAheadGetter("hospital"),
-    getEventEpochSeconds: (profile) => getReleaseTime(profile, "Hospital", profile.states?.hospitalTimestamp),
+    getEventEpochSeconds: postponableEventTimeGetters.hospital,
     canEndEarly: true,
     getTapDestination: () => ({ game: "" }),
   },
@@ -167,7 +166,7 @@ const configs = {
     channelSubject: "Manual jail",
     notificationTypeSetting: "jailNotificationType",
     getSecondsAhead: createSecondsAheadGetter("jail"),
-    getEventEpochSeconds: (profile) => getReleaseTime(profile, "Jail", profile.states?.jailTimestamp),
+    getEventEpochSeconds: postponableEventTimeGetters.jail,
     canEndEarly: true,
     getTapDestination: () => ({ game: "" }),
   },
@@ -181,7 +180,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual drugs",
     notificationTypeSetting: "drugNotificationType",
-    getEventEpochSeconds: (profile) => addToResponseTime(profile, profile.cooldowns?.drug),
+    getEventEpochSeconds: postponableEventTimeGetters.drugs,
     getTapDestination: (choices) => getItemsDestination(choices.drugsNotificationTapAction, "drugs"),
   },
   medical: {
@@ -194,7 +193,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual medical",
     notificationTypeSetting: "medicalNotificationType",
-    getEventEpochSeconds: (profile) => addToResponseTime(profile, profile.cooldowns?.medical),
+    getEventEpochSeconds: postponableEventTimeGetters.medical,
     getTapDestination: (choices) => getItemsDestination(choices.medicalNotificationTapAction, "medical"),
   },
   education: {
@@ -233,7 +232,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual booster",
     notificationTypeSetting: "boosterNotificationType",
-    getEventEpochSeconds: (profile) => addToResponseTime(profile, profile.cooldowns?.booster),
+    getEventEpochSeconds: postponableEventTimeGetters.booster,
     getTapDestination: (choices) => getItemsDestination(choices.boosterNotificationTapAction, "boosters"),
   },
   rankedWar: {
