@@ -1,9 +1,16 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { ownStatusFeature } from "./register.ts";
+
+const createStatus = (factionId: number) =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(`{"cooldowns":{},"faction":{"faction_id":${factionId}},"job":{"company_id":6}}`),
+  );
 
 test("notices a new faction and company by one request while the dashboard is covered", async () => {
   const app = await createTestApp();
@@ -13,11 +20,33 @@ test("notices a new faction and company by one request while the dashboard is co
   });
   const user = the("UserController");
   user.apiKey = "key";
-  const status = BarsStatusCooldownsModel.fromJson(
-    readJsonObject('{"cooldowns":{},"faction":{"faction_id":5},"job":{"company_id":6}}'),
-  );
-  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status);
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(5));
   await the("OwnStatusController").refreshOnceIfStale();
   await the("OwnStatusController").refreshOnceIfStale();
   expect([user.factionId, user.companyId, getStatus.mock.calls.length]).toEqual([5, 6, 1]);
+});
+
+test("fetches the status when the app is hidden after an action in the game, despite a running request", async () => {
+  const app = await createTestApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  the("UserController").apiKey = "key";
+  const responses = [5, 6].map(() => Promise.withResolvers<BarsStatusCooldownsModel>());
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
+  for (const { promise } of responses) getStatus.mockReturnValueOnce(promise);
+  const status = the("OwnStatusController");
+  const firstRequest = status.fetchStatus();
+  ownStatusFeature.onAppPaused();
+  expect(getStatus).toHaveBeenCalledTimes(1);
+  recordGameAction();
+  ownStatusFeature.onAppPaused();
+  ownStatusFeature.onAppPaused();
+  await vi.waitFor(() => expect(getStatus).toHaveBeenCalledTimes(2));
+  responses[1]!.resolve(createStatus(2));
+  await vi.waitFor(() => expect(status.statusModel?.faction?.factionId).toBe(2));
+  responses[0]!.resolve(createStatus(1));
+  await firstRequest;
+  expect([status.statusModel?.faction?.factionId, getStatus.mock.calls.length]).toEqual([2, 2]);
 });

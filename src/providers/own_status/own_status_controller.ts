@@ -10,6 +10,7 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
 import type { DataForEventTimes } from "../../services/event_times.ts";
+import { createGameActionCheck } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -56,6 +57,8 @@ export class OwnStatusController {
   #lastUpdateNumber = 0;
   #lastAppliedUpdateNumber = 0;
   #lastRequestAt = 0;
+  /** Returns whether the user has acted in the game since the request for the latest status. */
+  #hasUserActedSinceRequest = createGameActionCheck();
   #subscriberCount = 0;
   #stopPolling: (() => void) | undefined;
   /** Whether the app is hidden, in which case nothing is fetched. */
@@ -105,11 +108,20 @@ export class OwnStatusController {
 
   /**
    * Updates the status, then the reminders: takes the dashboard's data if the dashboard is active, else fetches the
-   * status from the game.
+   * status from the game. `hasUserActedSinceRequest` tells that since the dashboard's request.
    */
-  async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
+  async getOrSetStatus({
+    externalStatusModel,
+    hasUserActedSinceRequest = createGameActionCheck(),
+  }: {
+    externalStatusModel?: BarsStatusCooldownsModel;
+    hasUserActedSinceRequest?(): boolean;
+  } = {}) {
     if (this.statusSource === "provider") await this._getOrSendRequest();
-    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this.#lastUpdateNumber);
+    else if (externalStatusModel) {
+      this.#hasUserActedSinceRequest = hasUserActedSinceRequest;
+      this._applyStatus(externalStatusModel, ++this.#lastUpdateNumber);
+    }
     await this.ownReminders.syncWithEvents();
   }
 
@@ -126,17 +138,22 @@ export class OwnStatusController {
   private async _getOrSendRequest() {
     // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
-    this.#runningRequest ??= this._fetchAndApplyStatus();
-    return this.#runningRequest;
+    // Doesn't share a request from before the user's last action, whose response may lack the result.
+    if (this.#runningRequest && !this.#hasUserActedSinceRequest()) return this.#runningRequest;
+    const request = this._fetchAndApplyStatus().finally(() => {
+      if (this.#runningRequest === request) this.#runningRequest = null;
+    });
+    this.#runningRequest = request;
+    return request;
   }
 
   private async _fetchAndApplyStatus(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
     const updateNumber = ++this.#lastUpdateNumber;
     this.#lastRequestAt = clock.now();
+    this.#hasUserActedSinceRequest = createGameActionCheck();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
-    this.#runningRequest = null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
     this._applyStatus(model, updateNumber);
@@ -179,6 +196,14 @@ export class OwnStatusController {
    */
   async refreshOnceIfStale() {
     if (this.#subscriberCount === 0) await this._fetchIfStale();
+  }
+
+  /**
+   * Fetches the status at once if the user has acted in the game since the last request, however recent that is. Call
+   * this method when the user comes from the game's web pages.
+   */
+  async refreshAfterGameAction() {
+    if (this.#hasUserActedSinceRequest()) await this.fetchStatus();
   }
 
   private async _fetchIfStale() {

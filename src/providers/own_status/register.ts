@@ -20,15 +20,22 @@ export const ownStatusFeature = {
     status.ownReminders.startReschedulingOnSettingsChange();
     loadReminders();
     status.startRequestsForReminders();
-    // Refreshes the marks for fellow faction members in all lists, as the user may have changed factions in the browser.
-    // The dashboard refreshes by itself.
+    // Refreshes the status after the user's actions in the game, and the marks for fellow faction members in all lists,
+    // as the user may have changed factions. The dashboard refreshes by itself.
     find("WebViewProvider")?.browserHasClosedStream.listen(() => {
-      if (the("DrawerPageState").currentSection !== "profile") unawaited(status.refreshOnceIfStale, "own faction");
+      if (the("DrawerPageState").currentSection === "profile") return;
+      unawaited(status.refreshAfterGameAction, "own status");
+      unawaited(status.refreshOnceIfStale, "own faction");
     });
     // Pauses fetching if the app was opened in a hidden browser tab.
     if (globalThis.document?.hidden) status.setFetchingPaused(true);
   },
-  onAppPaused: () => the("OwnStatusController").setFetchingPaused(true),
+  onAppPaused() {
+    const status = the("OwnStatusController");
+    status.setFetchingPaused(true);
+    // Moves the reminders: the user may have spent their energy and locked the phone right after the last tap.
+    unawaited(status.refreshAfterGameAction, "own status");
+  },
   onAppResumed: () => the("OwnStatusController").setFetchingPaused(false),
   onSignInOrOut() {
     the("OwnStatusController").clearPlayerData();

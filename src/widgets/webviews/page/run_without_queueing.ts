@@ -1,4 +1,5 @@
 import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/reminder_queue.ts";
+import { recordGameAction } from "../../../services/game_actions.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
@@ -43,8 +44,11 @@ export async function runScriptUnlessConnectionSlow(
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
   try {
+    recordGameAction();
     return await page.runScript(source);
   } finally {
+    // Counts the action again, as data requested while the game was still answering may lack the result.
+    recordGameAction();
     clearTimeout(waitingToastTimer);
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);

@@ -23,6 +23,8 @@ interface Props {
   getAttackTargetNameByUrl?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
+  /** Called when the user taps, clicks or presses Enter in the web page. */
+  onAction?(): void;
   onRefresh(): void;
   /** Called after a long press or a right click on a link or an image. */
   onLinkOrImageLongPress(hit: HitResult): void;
@@ -37,6 +39,7 @@ export const PictureView = observer((props: Props) => {
     acceptsUnhandledKeys,
     getAttackTargetNameByUrl,
     onFirstPicture,
+    onAction,
     onRefresh,
     onLinkOrImageLongPress,
   } = props;
@@ -46,6 +49,7 @@ export const PictureView = observer((props: Props) => {
     isPullToRefreshEnabled,
     acceptsUnhandledKeys,
     getAttackTargetNameByUrl,
+    onAction,
     onRefresh,
     onLinkOrImageLongPress,
   };
