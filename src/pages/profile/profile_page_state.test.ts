@@ -14,6 +14,7 @@ import { statusReminderPurpose } from "../../providers/own_status/own_reminders.
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -163,6 +164,25 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
   expect(countNewRequests()).toEqual([4, 4, 2]);
   browser.show(false);
   await vi.waitFor(() => expect(countNewRequests()).toEqual([5, 5, 3]));
+});
+
+test("refreshes at once when the player comes from an action in the game, but not from a mere look", async () => {
+  await openPage();
+  const requestCount = countRequests(profileRequestUrlPart);
+  const openAndCloseBrowser = (act: () => void) => {
+    browser.show(true);
+    act();
+    advanceClock(2);
+    browser.show(false);
+    advanceClock(2);
+    return countRequests(profileRequestUrlPart) - requestCount;
+  };
+  expect([openAndCloseBrowser(() => undefined), openAndCloseBrowser(recordGameAction)]).toEqual([0, 1]);
+  await waitUntilIdle();
+  // In split screen, the player acts in the game beside the dashboard.
+  browser.webViewSplitActive = true;
+  expect(openAndCloseBrowser(recordGameAction)).toBe(1);
+  browser.webViewSplitActive = false;
 });
 
 test("counts all times on the dashboard from the game's time in its last response", async () => {

@@ -11,6 +11,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
+import { createGameActionCheck } from "../../services/game_actions.ts";
 import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -107,6 +108,8 @@ export class ProfilePageState {
   #lastStartedRequestNumber = 0;
   #lastAppliedRequestNumber = 0;
   #pendingProfileRequestCount = 0;
+  /** Returns whether the user has acted in the game since the last request for the profile. */
+  #hasUserActedSinceRequest = createGameActionCheck();
   #lastChainAndFetchTime = { model: inactiveChain, at: 0 };
   runningMiscRefresh: Promise<void> | null = null;
   runningEventsRefresh: Promise<void> | null = null;
@@ -232,7 +235,7 @@ export class ProfilePageState {
     this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
-      unawaited(this._passProfileToProviders(this.profile), "own status");
+      unawaited(this._passProfileToProviders(this.profile, this.#hasUserActedSinceRequest), "own status");
   }
 
   /**
@@ -255,7 +258,10 @@ export class ProfilePageState {
     const now = clock.now();
     const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
+    // Refreshes at once if the user comes from an action in the game. In split screen, where they act and see the
+    // dashboard at the same time, a request for every tap would use up the game's request limit.
+    const hasReturnedFromAction = !browser?.webViewSplitActive && this.#hasUserActedSinceRequest();
+    if (hasReturnedFromAction || isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
       this.#profileRefreshStartedAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.refreshEvents(), "events");
@@ -272,6 +278,8 @@ export class ProfilePageState {
   async fetchApi() {
     if (!this.isPageMounted) return;
     const requestNumber = ++this.#lastStartedRequestNumber;
+    const hasUserActedSinceRequest = createGameActionCheck();
+    this.#hasUserActedSinceRequest = hasUserActedSinceRequest;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainRequest = this._fetchChain();
@@ -301,7 +309,7 @@ export class ProfilePageState {
       hasFirstRequestEnded: true,
       staleDataError: null,
     });
-    const providersUpdate = this._passProfileToProviders(profileResponse);
+    const providersUpdate = this._passProfileToProviders(profileResponse, hasUserActedSinceRequest);
     if (!this.isMiscLoaded) {
       const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.refreshEvents()]);
       unawaited(remainingData, "dashboard");
@@ -357,7 +365,7 @@ export class ProfilePageState {
     return clock.getMsSince(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
-  private async _passProfileToProviders(profile: OwnProfileExtended) {
+  private async _passProfileToProviders(profile: OwnProfileExtended, hasUserActedSinceRequest: () => boolean) {
     const userController = the("UserController");
     userController.setFactionAndCompanyIfKnown(profile);
     userController.updateProfile({ name: profile.name, awards: profile.awards, married: profile.married });
@@ -371,7 +379,7 @@ export class ProfilePageState {
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
       icons: { ...Basicicons.createEmptyRecord(), ...raceIcons },
     };
-    await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
+    await the("OwnStatusController").getOrSetStatus({ externalStatusModel, hasUserActedSinceRequest });
   }
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
