@@ -7,6 +7,8 @@ import { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.ts";
 import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
+import { createGameActionCheck } from "../../../../services/game_actions.ts";
+import { registerMock } from "../../../../testing.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
@@ -112,6 +114,23 @@ test("sends one request for each tap and shows the game's response in the page",
     "/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=77",
     "/page.php?sid=itemsLoadouts&step=changeLoadout&setID=3&rfcv=abc ",
   ]);
+});
+
+test("refreshes the player's status once after several quick taps on an item", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  cleanups.push(() => vi.useRealTimers());
+  const refreshAfterGameAction = vi.fn();
+  registerMock("OwnStatusController", { refreshAfterGameAction });
+  const panel = await openPanel(quickItemsModule, "item.php");
+  panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  const hasActedInGame = createGameActionCheck();
+  for (let n = 0; n < 3; n++) {
+    await panel.tap("Tea");
+    await vi.advanceTimersByTimeAsync(200);
+  }
+  expect([sentRequests.length, hasActedInGame(), refreshAfterGameAction.mock.calls.length]).toEqual([3, true, 0]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(refreshAfterGameAction).toHaveBeenCalledOnce();
 });
 
 test("uses the faction's items and points above the armoury", async () => {
