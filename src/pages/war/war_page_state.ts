@@ -4,6 +4,7 @@ import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
 import type { WarMemberUpdater } from "../../providers/war/war_member_updater.ts";
+import { createGameActionCheck } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -39,6 +40,8 @@ function getFullUpdateHintIfNeeded(): string {
 export class WarPageState {
   /** In epoch seconds; 0 before the first update. */
   #lastUpdateStartSeconds = 0;
+  /** Returns whether the user has acted in the game since the start of the last update, e.g. beaten a member. */
+  #hasUserActedSinceUpdate = createGameActionCheck();
   #closeFilterToast: () => void = () => undefined;
   #fullUpdatePromise: Promise<void> | null = null;
 
@@ -46,12 +49,15 @@ export class WarPageState {
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
-  /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
+  /**
+   * Refreshes the roster when the page becomes visible, unless the last update is recent and the user hasn't acted in the
+   * game since.
+   */
   async refreshOnShow() {
     const isFirstUpdate = this.#lastUpdateStartSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
-    if (this.#secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
+    if (!this.#hasUserActedSinceUpdate() && this.#secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateAllQuicklyAndSilently();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
@@ -167,6 +173,7 @@ export class WarPageState {
 
   private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
     this.#lastUpdateStartSeconds = clock.getEpochSeconds();
+    this.#hasUserActedSinceUpdate = createGameActionCheck();
     return runUpdate();
   }
 }

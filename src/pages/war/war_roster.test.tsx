@@ -11,6 +11,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -163,6 +164,25 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   ]);
   stopAutoRefresh();
   expect(await advanceClock(60)).toBe(6);
+});
+
+test("refreshes a roster that is only seconds old when the player returns from a fight", async () => {
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(new Promise(() => undefined));
+  for (const apiCall of ["getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
+  const page = new WarPageState();
+  void page.refreshOnShow();
+  void page.refreshOnShow();
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(1));
+  // The first request is still running, but its response won't include the fight.
+  recordGameAction();
+  const ada = warController.getMember(11)!;
+  const members = new Map([["11", { ...ada, status: { ...ada.status!, state: "Hospital" } }]]);
+  getFaction.mockResolvedValue({ ...warController.factions[0]!, members });
+  await page.refreshOnShow();
+  expect(warController.getMember(11)?.status?.state).toBe("Hospital");
+  await page.refreshOnShow();
+  expect(getFaction).toHaveBeenCalledTimes(2);
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {

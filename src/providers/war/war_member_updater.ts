@@ -3,6 +3,7 @@ import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
+import { createGameActionCheck } from "../../services/game_actions.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
@@ -68,6 +69,8 @@ export class WarMemberUpdater {
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
+  /** Returns whether the user has acted in the game since the start of the last quick update. */
+  #hasUserActedSinceQuickUpdate = createGameActionCheck();
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** The last full update of members who had just joined. Runs in the background. */
   #newMembersRefreshRun: RefreshRun | null = null;
@@ -177,7 +180,9 @@ export class WarMemberUpdater {
   }
 
   private _startOrJoinQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
-    if (this._runningQuickUpdate) return this._runningQuickUpdate;
+    // Doesn't join an update from before the user's last action, which may still show a beaten member as okay.
+    if (this._runningQuickUpdate && !this.#hasUserActedSinceQuickUpdate()) return this._runningQuickUpdate;
+    this.#hasUserActedSinceQuickUpdate = createGameActionCheck();
     const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
