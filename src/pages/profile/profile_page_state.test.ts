@@ -12,6 +12,7 @@ import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
 import { statusReminderPurpose } from "../../providers/own_status/own_reminders.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
+import { profileNotifications } from "../../providers/own_status/profile_notifications.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { recordGameAction } from "../../services/game_actions.ts";
@@ -400,6 +401,32 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
     await setHospitalSeconds(0);
     expect(await getPlannedNotifications()).toEqual([]);
   }
+});
+
+test("keeps the reminder for full energy after an energy drink, and moves it once energy is spent", async () => {
+  const setEnergy = async (energy: number) => {
+    await controlGame("player", { player: "MaraQuill", energy });
+    await page.fetchApi();
+  };
+  await openPage();
+  await setEnergy(100);
+  const { ownReminders } = statusController;
+  await ownReminders.toggleReminder("energy");
+  const [firstPlan] = await getPlannedNotifications();
+  await setEnergy(160);
+  expect(await getPlannedNotifications()).toEqual([firstPlan]);
+  const { id } = profileNotifications.energy;
+  expect(ownReminders.reminders.canToggleReminder(id, clock.now())).toBe(true);
+  await setEnergy(10);
+  expect(await getPlannedNotifications()).toEqual([
+    [statusReminderPurpose, id, page.profile?.energy?.fulltime, "energy"],
+  ]);
+  await setEnergy(160);
+  await ownReminders.toggleReminder("energy");
+  expect([await getPlannedNotifications(), ownReminders.reminders.canToggleReminder(id, clock.now())]).toEqual([
+    [],
+    false,
+  ]);
 });
 
 test("keeps reminders up to date while the browser covers the dashboard, without requests once none is set", async () => {

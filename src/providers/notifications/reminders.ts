@@ -97,6 +97,11 @@ export interface ReminderEventSource {
    * even when it is almost due.
    */
   canEndEarly?(subject: number): boolean;
+  /**
+   * Returns whether the event comes again after it is over, as a bar fills up again. Its reminder then stays at its time
+   * until the next event is known.
+   */
+  canRecur?(subject: number): boolean;
   /** Returns the id under which the device stores the event's alarm. */
   getAlarmId?(subject: number): string;
 }
@@ -142,6 +147,16 @@ export class RemindersForEventKind {
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
   getEventTime(subject: number): number | null {
     return this.#eventSource.getEventTime(subject) ?? null;
+  }
+
+  /** Returns whether a reminder can be set or cancelled: its event is ahead, or the reminder waits for the next one. */
+  canToggleReminder(subject: number, now: number): boolean {
+    return (this.getEventTime(subject) ?? 0) > now || (this._isBetweenEvents(subject) && this.isReminderSet(subject));
+  }
+
+  /** Returns whether no such event is coming now, but will again. */
+  private _isBetweenEvents(subject: number): boolean {
+    return this.#eventSource.canRecur?.(subject) === true && this.#eventSource.getEventTime(subject) === null;
   }
 
   /** Returns whether a reminder of this type is set, or of any type if none is given. */
@@ -260,7 +275,7 @@ export class RemindersForEventKind {
       for (const planned of this.plannedReminders) {
         const { subject, notificationType, at } = planned;
         const eventTime = this.#eventSource.getEventTime(subject);
-        if (eventTime === undefined || at <= now + imminentMs) continue;
+        if (eventTime === undefined || this._isBetweenEvents(subject) || at <= now + imminentMs) continue;
         const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationType);
         const hasEnded = eventTime === null && this.#eventSource.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
@@ -279,7 +294,7 @@ export class RemindersForEventKind {
       for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
         const existingReminders = this._findReminders(subject);
         const eventTime = this.#eventSource.getEventTime(subject);
-        if (eventTime === null) continue;
+        if (eventTime === null && !this._isBetweenEvents(subject)) continue;
         const notificationTypes = this.#eventSource.canHaveSeveralReminders?.(subject)
           ? existingReminders.map(({ notificationType }) => notificationType)
           : [this.#eventSource.getPreferredNotificationType?.(subject) ?? "notification"];

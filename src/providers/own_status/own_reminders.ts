@@ -49,6 +49,7 @@ export class OwnReminders {
         the("SettingsProvider")[findConfigById(subject).notificationTypeSetting],
       getSecondsAhead: (subject, notificationType) => findConfigById(subject).getSecondsAhead?.(notificationType) ?? 0,
       canHaveSeveralReminders: (subject) => subject === profileNotifications.travel.id,
+      canRecur: (subject) => findConfigById(subject).canRecur ?? false,
       canEndEarly: (subject) => findConfigById(subject).canEndEarly ?? false,
       getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventById(subject)).id,
     });

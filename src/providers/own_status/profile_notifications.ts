@@ -46,6 +46,8 @@ interface ProfileNotificationConfig {
   getEventEpochSeconds(profile: ProfileWithEventTimes, eventData: DataForEventTimes): SecondsOrUnknown;
   /** Whether only the dashboard fetches the event's time, which isn't part of the user's status. */
   isFetchedByDashboardOnly?: boolean;
+  /** Whether the event comes again by itself, as a bar fills up again once the user has spent some of it. */
+  canRecur?: boolean;
   /** Whether another player can end the event early. */
   canEndEarly?: boolean;
   /** Returns whether the user has hidden the event's line on the dashboard. Missing if that isn't possible. */
@@ -112,6 +114,7 @@ const configs = {
     notificationTypeSetting: "energyNotificationType",
     getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
       postponableEventTimeGetters.energy(profile, chosenReminderLevels.energy),
+    canRecur: true,
     getTapDestination: () => ({ game: "gym.php" }),
   },
   nerve: {
@@ -126,6 +129,7 @@ const configs = {
     notificationTypeSetting: "nerveNotificationType",
     getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
       postponableEventTimeGetters.nerve(profile, chosenReminderLevels.nerve),
+    canRecur: true,
     getTapDestination: () => ({ game: "crimes.php" }),
   },
   life: {
@@ -139,6 +143,7 @@ const configs = {
     channelSubject: "Manual life",
     notificationTypeSetting: "lifeNotificationType",
     getEventEpochSeconds: (profile) => postponableEventTimeGetters.life(profile),
+    canRecur: true,
     getTapDestination: (choices) => getItemsDestination(choices.lifeNotificationTapAction, "medical"),
   },
   hospital: {

@@ -20,8 +20,8 @@ interface Props {
 /** Sets or cancels the reminder for an event. Hidden when the event is over or its time is unknown. */
 export const ReminderButton = observer(
   ({ reminders, eventId, eventName, notificationTypeOverride, hasCaption }: Props) => {
-    const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
-    if (!isUpcoming) return null;
+    const canToggle = useClockValue((now) => reminders.canToggleReminder(eventId, now));
+    if (!canToggle) return null;
     const notificationType = notificationTypeOverride ?? reminders.getCurrentOrPreferredNotificationType(eventId);
     return (
       <ReminderToggle
