@@ -169,14 +169,14 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
 
 test("refreshes at once when the player comes from an action in the game, but not from a mere look", async () => {
   await openPage();
-  const requestCount = countRequests(profileRequestUrlPart);
+  const requestCount = countRequests("");
   const openAndCloseBrowser = (act: () => void) => {
     browser.show(true);
     act();
     advanceClock(2);
     browser.show(false);
     advanceClock(2);
-    return countRequests(profileRequestUrlPart) - requestCount;
+    return countRequests("") - requestCount;
   };
   expect([openAndCloseBrowser(() => undefined), openAndCloseBrowser(recordGameAction)]).toEqual([0, 1]);
   await waitUntilIdle();

@@ -258,13 +258,14 @@ export class ProfilePageState {
     const now = clock.now();
     const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    // Refreshes at once if the user comes from an action in the game. In split screen, where they act and see the
-    // dashboard at the same time, a request for every tap would use up the game's request limit.
-    const hasReturnedFromAction = !browser?.webViewSplitActive && this.#hasUserActedSinceRequest();
-    if (hasReturnedFromAction || isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
+    if (isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
       this.#profileRefreshStartedAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.refreshEvents(), "events");
+    } else if (!browser?.webViewSplitActive && this.#hasUserActedSinceRequest()) {
+      // Refreshes the profile at once if the user comes from an action in the game. In split screen, where they act and
+      // see the dashboard at the same time, a request for every tap would use up the game's request limit.
+      unawaited(this.fetchApi({ keepsChain: true }), "dashboard");
     }
     if (isFetchDue(this.#miscRefreshStartedAt, miscRefreshIntervalSeconds)) {
       this.#miscRefreshStartedAt = now;
@@ -274,22 +275,27 @@ export class ProfilePageState {
 
   // Requests to the game.
 
-  /** Requests the user's profile and the faction's chain, and shows the new data on the dashboard. */
-  async fetchApi() {
+  /**
+   * Requests the user's profile and the faction's chain, and shows the new data on the dashboard. `keepsChain`: without
+   * a request for the chain.
+   */
+  async fetchApi({ keepsChain = false } = {}) {
     if (!this.isPageMounted) return;
     const requestNumber = ++this.#lastStartedRequestNumber;
     const hasUserActedSinceRequest = createGameActionCheck();
     this.#hasUserActedSinceRequest = hasUserActedSinceRequest;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
-    const chainRequest = this._fetchChain();
+    const chainRequest = keepsChain ? undefined : this._fetchChain();
     this.#pendingProfileRequestCount++;
     const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(
       () => this.#pendingProfileRequestCount--,
     );
-    const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
-      this._getUnexpiredChainOrInactive(),
-    );
+    const chainModel = chainRequest
+      ? await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
+          this._getUnexpiredChainOrInactive(),
+        )
+      : this.chainModel;
     if (!this.isPageMounted || requestNumber < this.#lastAppliedRequestNumber) return;
     this.#lastAppliedRequestNumber = requestNumber;
     if (profileResponse instanceof ApiError) {
