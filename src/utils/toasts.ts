@@ -25,6 +25,8 @@ export interface ToastRequest {
   closesOnTap?: boolean;
   /** A button in the toast. Pressing it also closes the toast. */
   action?: { text: string; run(): void };
+  /** Called once the toast has disappeared, unless another toast has replaced it. */
+  onClosed?(): void;
   /** A React element shown instead of the text. */
   elementInsteadOfText?: unknown;
   /** Whether the toast appears at the top of the screen, over the app and the browser. */

@@ -10,6 +10,7 @@ import { platform } from "../../platform/platform.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
 import { chatNotificationPurpose, getReplyChannelUrl } from "../../services/chat_notifications.ts";
 import { createLocalStorageValue } from "../../utils/session_storage_value.ts";
+import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const seenNotificationsStorageKey = "kuvo_seenNotifications";
@@ -18,12 +19,15 @@ const replyTextsStorage = createLocalStorageValue<Readonly<Record<string, string
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
 const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
   other.purpose !== one.purpose || other.id !== one.id;
+const compareNewestFirst = (one: ShownNotification, other: ShownNotification) => other.shownAt - one.shownAt;
 const getNotificationKey = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
 /** The app's list of received notifications, copied from the host, with a note of which the user has seen. */
 export class NotificationTray {
-  /** Notifications in the tray, newest first. */
+  /** Notifications in the tray, newest first. Those that arrive while the user types a reply are below its field. */
   notifications: readonly ShownNotification[] = [];
+  /** Dismissed notifications with a typed reply. The tray hides them while a toast offers to go on writing. */
+  private _dismissedWithReply: readonly ShownNotification[] = [];
   isTrayOpen = false;
   /**
    * Texts of the open reply fields, by the tag of their notification. What the user has typed stays until it is sent or
@@ -36,13 +40,14 @@ export class NotificationTray {
   #whenLoaded: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenNotificationKeys">(
+    makeAutoObservable<this, "_seenNotificationKeys" | "_dismissedWithReply">(
       this,
       {
         notifications: observableRef,
         replyTexts: observableRef,
         replyFieldToFocus: observableRef,
         _seenNotificationKeys: observableRef,
+        _dismissedWithReply: observableRef,
       },
       { autoBind: true },
     );
@@ -55,6 +60,16 @@ export class NotificationTray {
     ).length;
   }
 
+  get visibleNotifications(): readonly ShownNotification[] {
+    return this.notifications.filter((notification) => !this._dismissedWithReply.includes(notification));
+  }
+  get isReplyFieldOpen(): boolean {
+    return this.visibleNotifications.some(this._hasReplyField);
+  }
+  private _hasReplyField(notification: NotificationPurposeAndId): boolean {
+    return this.getReplyText(notification) !== undefined;
+  }
+
   start(): Promise<void> {
     this.#whenLoaded = this._subscribeAndLoad();
     return this.#whenLoaded;
@@ -63,12 +78,7 @@ export class NotificationTray {
     platform().on("notification.response", (response) => {
       if (response.wantsToReply) unawaited(this.openReplyField(response), "notification");
     });
-    platform().on("notification.shown", (newNotification) =>
-      this._setNotificationsDroppingOldest([
-        newNotification,
-        ...this.notifications.filter(createFilterExcludingNotification(newNotification)),
-      ]),
-    );
+    platform().on("notification.shown", this._addNotification);
     platform().on("notification.gone", (removed) => {
       if (!this.notifications.every(createFilterExcludingNotification(removed)))
         this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(removed)));
@@ -102,6 +112,11 @@ export class NotificationTray {
 
   openTray() {
     find("DrawerPageState")?.closeMenus();
+    if (!this.isTrayOpen) {
+      this.notifications = this.notifications.toSorted(compareNewestFirst);
+      // Shows the typed replies again, as opening the tray closes the toasts that offer them.
+      this._dismissedWithReply = [];
+    }
     this.isTrayOpen = true;
     this._markAllSeen();
   }
@@ -135,6 +150,7 @@ export class NotificationTray {
     );
     if (!fullNotification || !findReplyAction(fullNotification)) return false;
     runInAction(() => {
+      this._dismissedWithReply = this._dismissedWithReply.filter((other) => other !== fullNotification);
       this._closeEmptyReplyFields();
       this.setReplyText(notification, this.getReplyText(notification) ?? "");
       this.replyFieldToFocus = { notificationTag: getNotificationTag(notification) };
@@ -168,9 +184,26 @@ export class NotificationTray {
     if (this.notifications.every(createFilterExcludingNotification(notification))) return;
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
-    await Promise.all([sendingMessage, this.dismissNotification(notification)]);
+    await Promise.all([sendingMessage, this._removeNotification(notification)]);
   }
-  async dismissNotification(notification: NotificationPurposeAndId) {
+  /** Removes a notification from the tray. If the user has typed a reply, a toast lets them go on writing. */
+  async dismissNotification(notification: ShownNotification) {
+    if (!this.hasUnsentReply(notification)) {
+      await this._removeNotification(notification);
+      return;
+    }
+    this._dismissedWithReply = [...this._dismissedWithReply, notification];
+    showToast({
+      text: "The reply wasn't sent",
+      seconds: 6,
+      action: { text: "Go on writing", run: () => unawaited(this.openReplyField(notification), "reply") },
+      onClosed: () => {
+        if (this._dismissedWithReply.includes(notification))
+          unawaited(this._removeNotification(notification), "notification");
+      },
+    });
+  }
+  private async _removeNotification(notification: NotificationPurposeAndId) {
     // Removes the notification before the host has answered, because the list then moves as a result of the user's tap,
     // and the next one can be dismissed at once.
     this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
@@ -206,13 +239,26 @@ export class NotificationTray {
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
+  /** Adds a new notification, or replaces its former version, without moving the reply fields that the user sees. */
+  private _addNotification(notification: ShownNotification) {
+    const otherNotifications = this.notifications.filter(createFilterExcludingNotification(notification));
+    let index = 0;
+    if (this.isTrayOpen && this.isReplyFieldOpen) {
+      index = this.notifications.findIndex((other) => !otherNotifications.includes(other));
+      if (index === -1) index = this.notifications.findLastIndex(this._hasReplyField) + 1;
+    }
+    this._setNotificationsDroppingOldest(otherNotifications.toSpliced(index, 0, notification));
+  }
   private _setNotificationsDroppingOldest(newNotifications: readonly ShownNotification[]) {
-    let keptCount = 0;
     // Drops the oldest notifications, which the host has deleted too. A notification stays while its reply field is
     // open.
-    const shouldKeep = (notification: ShownNotification) =>
-      notification.ongoing || keptCount++ < maxNonOngoingNotifications || this.getReplyText(notification) !== undefined;
-    this.notifications = newNotifications.filter(shouldKeep);
+    const oldestNotifications = newNotifications
+      .filter(({ ongoing }) => !ongoing)
+      .toSorted(compareNewestFirst)
+      .slice(maxNonOngoingNotifications);
+    this.notifications = newNotifications.filter(
+      (notification) => !oldestNotifications.includes(notification) || this._hasReplyField(notification),
+    );
     this._removeReplyTextsOfGoneNotifications();
     if (this.isTrayOpen) this._markAllSeen();
   }

@@ -285,7 +285,7 @@ test("removes only seen notifications when the user returns to the app", async (
   expect(device.closeAllExceptOngoing).toHaveBeenCalled();
 });
 
-test("keeps as many notifications as the host, and the one being replied to", async () => {
+test("keeps as many notifications as the host, and the one being replied to in its place", async () => {
   const tray = new NotificationTray();
   await tray.start();
   const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
@@ -295,8 +295,16 @@ test("keeps as many notifications as the host, and the one being replied to", as
   expect(tray.notifications.map(({ id }) => id)).toEqual(hostNotificationIds.reverse());
   const oldestNotification = tray.notifications.at(-1)!;
   await tray.openReplyField(oldestNotification);
-  await showNotification(102);
-  expect(tray.notifications.at(-1)).toBe(oldestNotification);
+  for (const id of [102, 103, 50]) {
+    clock.step(1000);
+    await showNotification(id);
+  }
+  const getIds = () => tray.notifications.map(({ id }) => id);
+  const idsAroundReply = getIds().slice(getIds().indexOf(oldestNotification.id) - 1);
+  expect([tray.notifications[51]!.id, idsAroundReply]).toEqual([50, [4, 2, 103, 102]]);
+  tray.closeTray();
+  tray.openTray();
+  expect(getIds().slice(0, 3)).toEqual([50, 103, 102]);
 });
 
 test("keeps an alert that arrives while the user dismisses all others", async () => {

@@ -60,7 +60,9 @@ class ToastListState {
   }
 
   private _removeToast(id: number) {
-    this.toasts = this.toasts.filter((one) => one.id !== id);
+    const removedToast = this.toasts.find((one) => one.id === id);
+    this.toasts = this.toasts.filter((one) => one !== removedToast);
+    removedToast?.onClosed?.();
   }
 
   /** Closes a toast after this time. While the app is hidden, the time starts again when the user returns. */

@@ -4,6 +4,7 @@ import { the } from "../../config/registry.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { createTestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { NotificationSheet } from "./notification_sheet.tsx";
 
 const channel = { id: "chat", name: "chat", description: "" };
@@ -39,8 +40,9 @@ test("lies above the page on wide windows, too, where the browser or a dialog wo
   expect(container.contains(await screen.findByText("No notifications are waiting for you"))).toBe(false);
 });
 
-test("keeps a typed reply with its message, whatever the user does, until the message is dismissed", async () => {
+test("keeps a typed reply with its message, whatever the user does, until the message is dismissed for good", async () => {
   const { app, tray } = await startAppAndTray();
+  const toasts = recordToasts((toast) => toast);
   const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
   const showMessage = (id: number, title: string) =>
     app.notifications.show({ purpose: "chat", id, title, body: "Hi", channel, actions });
@@ -71,7 +73,19 @@ test("keeps a typed reply with its message, whatever the user does, until the me
   const trayAfterReload = new NotificationTray();
   await trayAfterReload.start();
   expect(trayAfterReload.getReplyText({ purpose: "chat", id: 1 })).toBe("On my way");
-  fireEvent.click(screen.getByRole("button", { name: "Dismiss Ann" }));
+
+  const dismissMessage = () => {
+    fireEvent.click(screen.getByRole("button", { name: "Dismiss Ann" }));
+    expect(screen.queryByText("Ann")).toBeNull();
+  };
+  dismissMessage();
+  act(() => toasts.at(-1)!.action!.run());
+  await waitFor(() => expect(getTypedTexts()).toEqual(["On my way"]));
+  toasts.at(-1)!.onClosed!();
+  expect(getTypedTexts()).toEqual(["On my way"]);
+  dismissMessage();
+  act(() => toasts.at(-1)!.onClosed!());
+  await waitFor(async () => expect(await app.notifications.getShownNotifications()).toEqual([]));
   await act(() => showMessage(1, "Ann"));
   expect(getTypedTexts()).toEqual([]);
 });

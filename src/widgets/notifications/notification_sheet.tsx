@@ -27,14 +27,21 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { notifications, isTrayOpen } = tray;
+  const { visibleNotifications, isTrayOpen } = tray;
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet isAboveDialogs open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
+    <Sheet
+      isAboveDialogs
+      open={isTrayOpen}
+      onClose={tray.closeTray}
+      // Keeps the height while the user types a reply, as notifications that arrive below would push the field up.
+      height={tray.isReplyFieldOpen ? "90%" : undefined}
+      accessibleName="Notifications"
+    >
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -43,11 +50,11 @@ export const NotificationSheet = observer(() => {
           <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
         )}
       </div>
-      {notifications.length === 0 ? (
+      {visibleNotifications.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
         <ul className="k-tray" {...getLayoutPartAttribute("scroller")}>
-          {notifications.map((one) => (
+          {visibleNotifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
         </ul>
