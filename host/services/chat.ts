@@ -1,12 +1,14 @@
 import type { Chat } from "../../src/platform/cloud.ts";
 import { decodeReplyText, type HttpRequest } from "../../src/platform/http.ts";
 import { hasErrorKind, PlatformError, type PlatformErrorKind } from "../../src/platform/platform_error.ts";
+import { chatNotificationPurpose } from "../../src/services/chat_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttpService } from "./http.ts";
+import { getNotificationService } from "./notifications.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
@@ -142,9 +144,13 @@ export function createChatService(context: HostContext): Chat {
       });
     },
 
-    async sendMessage(channelUrl, message) {
+    async sendMessage(channelUrl, message, answeredNotificationId) {
       const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
       await callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      if (answeredNotificationId !== undefined)
+        await getNotificationService(context)
+          .dismissIfDismissible(chatNotificationPurpose, answeredNotificationId)
+          .catch(logFailure);
     },
     async getChannelUrls() {
       const channelListPath = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;

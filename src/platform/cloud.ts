@@ -79,7 +79,11 @@ export interface Chat {
   connect(playerId: number): Promise<void>;
   /** Disconnects the user and removes this host's push token from the chat service. */
   disconnectAndRemovePushToken(): Promise<void>;
-  sendMessage(channelUrl: string, text: string): Promise<void>;
+  /**
+   * Sends a message. `answeredNotificationId`: the chat notification that the message answers. The host removes that
+   * notification once the chat service has confirmed the message, even if the client has closed meanwhile.
+   */
+  sendMessage(channelUrl: string, text: string, answeredNotificationId?: number): Promise<void>;
   /** Returns the URLs of the user's channels, beginning with the latest message. */
   getChannelUrls(): Promise<string[]>;
   /** Returns the chat service's name for the channel's push mode. "off": its messages aren't sent as pushes. */

@@ -47,6 +47,24 @@ function getMinutesBetweenTimeZones(localTimeZone: string, otherTimeZone: string
 }
 
 /**
+ * Shows a message that the chat service hasn't confirmed, with a button to send it again. `resend` resolves to whether
+ * that worked. Returns a function that closes the toast.
+ */
+export function showUnconfirmedMessageToast(text: string, resend: () => Promise<boolean>): () => void {
+  const isSamePlayer = createSamePlayerCheck();
+  const resendAndReport = async () => {
+    if (isSamePlayer() && (await resend())) showToast({ text: "Your message was sent!", color: toastPalette.green });
+  };
+  return showToast({
+    title: "The chat hasn't confirmed your message",
+    text: `\n${text}`,
+    color: toastPalette.red,
+    seconds: null,
+    action: { text: "Send again", run: () => unawaited(resendAndReport(), "chat") },
+  });
+}
+
+/**
  * The game's chat outside the game's own pages. Shows new messages as notifications, sends the user's replies, and
  * sends texts from the app by `sendMessage`. The host talks to the chat service, always as the current player, and
  * keeps all tokens. New messages arrive as pushes; `showSendbirdNotification` decides which of them the user sees.
@@ -495,33 +513,24 @@ export class SendbirdController {
   /** Sends a message. If that fails, returns false and shows a toast with a button to send the message again. */
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
     const isSamePlayer = createSamePlayerCheck();
+    const isConfirmed = await this.sendMessageWithoutToast(channelUrl, text);
+    // Shows no toast if another player has signed in meanwhile, who could read the message and send it under their own
+    // name.
+    if (!isConfirmed && isSamePlayer()) showUnconfirmedMessageToast(text, () => this.sendMessage(channelUrl, text));
+    return isConfirmed;
+  }
+
+  /**
+   * Sends a message, and returns whether the chat service has confirmed it. The host then removes the notification that
+   * the message answers.
+   */
+  async sendMessageWithoutToast(channelUrl: string, text: string, answeredNotificationId?: number): Promise<boolean> {
     try {
-      await this._signInAndCallChat((chat) => chat.sendMessage(channelUrl, text));
+      await this._signInAndCallChat((chat) => chat.sendMessage(channelUrl, text, answeredNotificationId));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
-      // Shows no toast if another player has signed in meanwhile, who could read the message and send it under their
-      // own name.
-      if (!isSamePlayer()) return false;
-      showToast({
-        title: "The chat hasn't confirmed your message",
-        text: `\n${text}`,
-        color: toastPalette.red,
-        seconds: null,
-        action: {
-          text: "Send again",
-          run: () => {
-            if (isSamePlayer()) unawaited(this._resendMessage(channelUrl, text), "chat");
-          },
-        },
-      });
       return false;
-    }
-  }
-
-  private async _resendMessage(channelUrl: string, text: string) {
-    if (await this.sendMessage(channelUrl, text)) {
-      showToast({ text: "Your message was sent!", color: toastPalette.green });
     }
   }
 

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import {
   findReplyAction,
@@ -12,9 +12,13 @@ import { chatNotificationPurpose, getReplyChannelUrl } from "../../services/chat
 import { createLocalStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { showUnconfirmedMessageToast } from "../chat/sendbird_controller.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 
 const seenNotificationsStorageKey = "kuvo_seenNotifications";
 const replyTextsStorage = createLocalStorageValue<Readonly<Record<string, string>>>("kuvo_replyTexts");
+/** Replies that were sent since the client started, by the tag of their notification. */
+const sentRepliesStorage = createLocalStorageValue<Readonly<Record<string, string>>>("kuvo_sentReplies");
 
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
 const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
@@ -28,6 +32,8 @@ export class NotificationTray {
   notifications: readonly ShownNotification[] = [];
   /** Dismissed notifications with a typed reply. The tray hides them while a toast offers to go on writing. */
   private _dismissedWithReply: readonly ShownNotification[] = [];
+  /** Notifications whose reply is being sent. The tray hides them until the chat has confirmed or refused the reply. */
+  private _notificationsBeingAnswered: readonly ShownNotification[] = [];
   isTrayOpen = false;
   /**
    * Texts of the open reply fields, by the tag of their notification. What the user has typed stays until it is sent or
@@ -40,7 +46,7 @@ export class NotificationTray {
   #whenLoaded: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenNotificationKeys" | "_dismissedWithReply">(
+    makeAutoObservable<this, "_seenNotificationKeys" | "_dismissedWithReply" | "_notificationsBeingAnswered">(
       this,
       {
         notifications: observableRef,
@@ -48,6 +54,7 @@ export class NotificationTray {
         replyFieldToFocus: observableRef,
         _seenNotificationKeys: observableRef,
         _dismissedWithReply: observableRef,
+        _notificationsBeingAnswered: observableRef,
       },
       { autoBind: true },
     );
@@ -61,7 +68,8 @@ export class NotificationTray {
   }
 
   get visibleNotifications(): readonly ShownNotification[] {
-    return this.notifications.filter((notification) => !this._dismissedWithReply.includes(notification));
+    const hiddenNotifications = [...this._dismissedWithReply, ...this._notificationsBeingAnswered];
+    return this.notifications.filter((notification) => !hiddenNotifications.includes(notification));
   }
   get isReplyFieldOpen(): boolean {
     return this.visibleNotifications.some(this._hasReplyField);
@@ -149,6 +157,7 @@ export class NotificationTray {
       (other) => !createFilterExcludingNotification(notification)(other),
     );
     if (!fullNotification || !findReplyAction(fullNotification)) return false;
+    if (this._notificationsBeingAnswered.includes(fullNotification)) return false;
     runInAction(() => {
       this._dismissedWithReply = this._dismissedWithReply.filter((other) => other !== fullNotification);
       this._closeEmptyReplyFields();
@@ -175,17 +184,52 @@ export class NotificationTray {
   }
   /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
-    const { purpose, id, payload } = notification;
-    if (purpose !== chatNotificationPurpose || !input) {
-      await platform().notifications.emitResponse({ purpose, id, actionId, input });
-      return;
-    }
-    // Ignores a second tap on "Send" before the host has removed the notification.
-    if (this.notifications.every(createFilterExcludingNotification(notification))) return;
-    // Sends the message and the dismissal at once, because the client may close at any moment.
-    const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
-    await Promise.all([sendingMessage, this._removeNotification(notification)]);
+    const { purpose, id } = notification;
+    if (purpose === chatNotificationPurpose && input) await this._sendChatReply(notification, input);
+    else await platform().notifications.emitResponse({ purpose, id, actionId, input });
   }
+
+  /**
+   * Sends a reply to a chat message, and returns whether the chat has confirmed it. Until then, the message and the
+   * typed text stay stored, and a toast offers to send the reply again if that failed.
+   */
+  private async _sendChatReply(notification: ShownNotification, text: string): Promise<boolean> {
+    // Ignores a second tap on "Send".
+    if (!this.visibleNotifications.includes(notification)) return false;
+    const isSamePlayer = createSamePlayerCheck();
+    this._notificationsBeingAnswered = [...this._notificationsBeingAnswered, notification];
+    sentRepliesStorage.set({ ...sentRepliesStorage.get(), [getNotificationTag(notification)]: text });
+    const isConfirmed = await the("SendbirdController").sendMessageWithoutToast(
+      getReplyChannelUrl(notification.payload),
+      text,
+      notification.id,
+    );
+    runInAction(() => {
+      if (isConfirmed) this._setNotificationsDroppingOldest(this.notifications.filter((one) => one !== notification));
+      this._notificationsBeingAnswered = this._notificationsBeingAnswered.filter((one) => one !== notification);
+    });
+    if (!isConfirmed && isSamePlayer()) this._showUnconfirmedReply(notification, text);
+    return isConfirmed;
+  }
+  /** Shows a toast about a reply until the user sends, changes or dismisses it. */
+  private _showUnconfirmedReply(notification: ShownNotification, text: string) {
+    const closeToast = showUnconfirmedMessageToast(text, () => this._sendChatReply(notification, text));
+    void when(
+      () => !this.visibleNotifications.includes(notification) || this.getReplyText(notification) !== text,
+      closeToast,
+    );
+  }
+  /** Tells the user which replies the chat hadn't confirmed when the client ended. */
+  async showUnconfirmedReplies() {
+    await this.#whenLoaded;
+    const sentReplies = sentRepliesStorage.take() ?? {};
+    for (const notification of this.notifications) {
+      const text = sentReplies[getNotificationTag(notification)];
+      if (text !== undefined && text === this.getReplyText(notification))
+        this._showUnconfirmedReply(notification, text);
+    }
+  }
+
   /** Removes a notification from the tray. If the user has typed a reply, a toast lets them go on writing. */
   async dismissNotification(notification: ShownNotification) {
     if (!this.hasUnsentReply(notification)) {

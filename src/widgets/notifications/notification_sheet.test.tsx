@@ -2,12 +2,14 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testi
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
-import { createTestApp } from "../../testing.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { NotificationSheet } from "./notification_sheet.tsx";
 
 const channel = { id: "chat", name: "chat", description: "" };
+
+const replyAction = { id: "reply", title: "Reply", inputLabel: "Your words" };
 
 async function startAppAndTray() {
   const app = await createTestApp();
@@ -43,9 +45,8 @@ test("lies above the page on wide windows, too, where the browser or a dialog wo
 test("keeps a typed reply with its message, whatever the user does, until the message is dismissed for good", async () => {
   const { app, tray } = await startAppAndTray();
   const toasts = recordToasts((toast) => toast);
-  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
   const showMessage = (id: number, title: string) =>
-    app.notifications.show({ purpose: "chat", id, title, body: "Hi", channel, actions });
+    app.notifications.show({ purpose: "chat", id, title, body: "Hi", channel, actions: [replyAction] });
   await showMessage(1, "Ann");
   await showMessage(2, "Bo");
   render(<NotificationSheet />);
@@ -88,4 +89,40 @@ test("keeps a typed reply with its message, whatever the user does, until the me
   await waitFor(async () => expect(await app.notifications.getShownNotifications()).toEqual([]));
   await act(() => showMessage(1, "Ann"));
   expect(getTypedTexts()).toEqual([]);
+});
+
+test("keeps a sent reply until the chat has confirmed it, and offers to send it again, also after a reload", async () => {
+  const { app, tray } = await startAppAndTray();
+  const closedToasts: string[] = [];
+  const toasts = recordToasts(
+    (toast) => toast,
+    ({ text }) => closedToasts.push(text),
+  );
+  const response = Promise.withResolvers<boolean>();
+  const sendMessageWithoutToast = vi.fn(() => response.promise);
+  registerMock("SendbirdController", { sendMessageWithoutToast });
+  const message = { purpose: "chat", id: 1, title: "Ann", body: "Hi", channel, actions: [replyAction] };
+  await app.notifications.show({ ...message, payload: '{"channelUrl":"faction-1"}' });
+  render(<NotificationSheet />);
+  await act(() => tray.openReplyField(message));
+  fireEvent.change(screen.getByLabelText("Your words"), { target: { value: "On my way" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  expect(screen.queryByText("Ann")).toBeNull();
+
+  const trayAfterReload = new NotificationTray();
+  await trayAfterReload.start();
+  await trayAfterReload.showUnconfirmedReplies();
+  expect([toasts.length, trayAfterReload.getReplyText(message)]).toEqual([1, "On my way"]);
+
+  response.resolve(false);
+  expect((await screen.findByLabelText<HTMLInputElement>("Your words")).value).toBe("On my way");
+  await waitFor(() => expect(toasts).toHaveLength(2));
+  sendMessageWithoutToast.mockResolvedValue(true);
+  act(() => toasts[1]!.action!.run());
+  await waitFor(() => expect(toasts.at(-1)!.text).toBe("Your message was sent!"));
+  expect([sendMessageWithoutToast.mock.calls, closedToasts, tray.replyTexts]).toEqual([
+    [1, 2].map(() => ["faction-1", "On my way", 1]),
+    ["\nOn my way"],
+    {},
+  ]);
 });

@@ -51,6 +51,7 @@ export const notificationsFeature = {
   },
   onAppStarted() {
     sendQueuedRemindersOnConnect();
+    unawaited(the("NotificationTray").showUnconfirmedReplies(), "replies");
     return showMissedStockAlertsAndDismissSeenNotifications();
   },
   onAppResumed: showMissedStockAlertsAndDismissSeenNotifications,
