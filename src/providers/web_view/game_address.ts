@@ -17,6 +17,8 @@ export const isAutoLoginUrl = (url: string) => url.includes("/citywatch-auth.php
  * the browser requests the page again, which would repeat that.
  */
 export const isJailRescueUrl = (url: string) => /\/jailview\.php\?(.*&)?step=(buy|breakout)1(&|#|$)/.test(url);
+/** Returns the URL of the jail's list in place of one that bails or busts a player out. Other URLs stay the same. */
+export const replaceJailRescueUrl = (url: string) => (isJailRescueUrl(url) ? url.slice(0, url.indexOf("?")) : url);
 
 /** Returns the id of the player whose attack page a URL shows. */
 function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefined {

@@ -1,6 +1,7 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { RateLimiter } from "../../utils/rate_limiter.ts";
+import { replaceJailRescueUrl } from "./game_address.ts";
 
 /**
  * A tab of the browser. Its web page is loaded only if `webView` is set. A tab without a loaded page keeps the data for
@@ -45,7 +46,8 @@ export class TabDetails {
 
   constructor(pageProperties: WebViewFull) {
     this.webPageCreationOptions = pageProperties;
-    this.url = pageProperties.url;
+    // The web page is still created with the original URL, but only once.
+    this.url = replaceJailRescueUrl(pageProperties.url);
     this.chatRemovalActive = pageProperties.chatRemovalActive;
     this.isChainingBrowser = pageProperties.isChainingBrowser;
     makeAutoObservable(this, {

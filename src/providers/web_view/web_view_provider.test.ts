@@ -476,6 +476,21 @@ test("returns from a failed bust to the jail, without another attempt", async ()
   expect(page.loadFromExterior).toHaveBeenLastCalledWith(true, jailUrl, "back");
 });
 
+test("busts only once in a new tab, and shows the jail after going back or a restart", async () => {
+  await createBrowserView();
+  const [bustUrl, jailUrl] = [
+    getGameUrl("jailview.php?XID=7&action=rescue&step=breakout1"),
+    getGameUrl("jailview.php"),
+  ];
+  browser.addTab({ url: bustUrl, shouldActivate: true });
+  expect(getPage(1).properties.url).toBe(bustUrl);
+  browser.tryGoBack();
+  expect(getPage(1).loadFromExterior).toHaveBeenLastCalledWith(true, jailUrl, "back");
+  await restartApp();
+  await createBrowserView();
+  expect(getPage(1).properties.url).toBe(jailUrl);
+});
+
 test("keeps addresses that a web page has replaced by itself out of the history, and the user's own in it", async () => {
   await createBrowserView();
   const tab = getCurrentTab();
