@@ -16,6 +16,13 @@ function composeWord(field: HTMLTextAreaElement, before: string, word: string) {
   field.setSelectionRange(field.value.length, field.value.length);
   dispatchEvent(field, "input", { isComposing: true });
 }
+/** Ends the composition when the field loses the focus, with the same events as Firefox. */
+const endCompositionOnBlur = (field: HTMLTextAreaElement, word: string) =>
+  field.addEventListener("blur", () => {
+    dispatchEvent(field, "input", { isComposing: true });
+    dispatchEvent(field, "compositionend", { data: word });
+    dispatchEvent(field, "input", { isComposing: false });
+  });
 
 test("holds back text that is typed after a tap until the page has the focus in that field", () => {
   const sentRequests: RequestWithoutLiveViewNumber[] = [];
@@ -72,8 +79,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   composeWord(hiddenField, "", "mara");
-  // Ends the composition when the field loses the focus, as browsers do.
-  hiddenField.addEventListener("blur", () => dispatchEvent(hiddenField, "compositionend", { data: "mara" }));
+  endCompositionOnBlur(hiddenField, "mara");
   typing.flushTextAndAllowPageFocus();
   const expectedRequests = [
     { is: "compose", text: "mara" },
@@ -114,7 +120,8 @@ test("writes nothing into the former field after a tap without effect", () => {
   const nextRect = { ...fieldRect, y: 80 };
   typing.openKeyboardFor({ ...fieldType, ...nextRect, fixed: false }, nextRect);
   const hiddenField = document.activeElement as HTMLTextAreaElement;
-  hiddenField.value = "Hello";
+  composeWord(hiddenField, "", "Hello");
+  endCompositionOnBlur(hiddenField, "Hello");
   typing.discardWaitingTextAndKeys();
   vi.advanceTimersByTime(10_000);
   expect([sentRequests, document.activeElement === hiddenField, hiddenField.value]).toEqual([[], false, "Mara"]);

@@ -104,7 +104,10 @@ export class TextInputForwarder {
         this._composedText = (event as CompositionEvent).data;
       });
       input.addEventListener("compositionend", (event) => this._onCompositionEnd((event as CompositionEvent).data));
-      input.addEventListener("input", (event) => this._onInput(event as InputEvent));
+      input.addEventListener("input", (event) => {
+        // Ignores the composed word that Firefox reports again when the focus moves on to the other hidden field.
+        if (input === this._activeHiddenInput) this._onInput(event as InputEvent);
+      });
       input.addEventListener("paste", (event) => {
         event.preventDefault();
         const clipboardData = (event as ClipboardEvent).clipboardData;
@@ -210,9 +213,10 @@ export class TextInputForwarder {
       }, maxFocusWaitMs);
     }
     if (this._composedText) {
-      // Ends the composed word. The keyboard would otherwise continue it, although the tap has moved the caret.
-      this._activeHiddenInput.blur();
+      // Ends the composed word. The keyboard would otherwise continue it, although the tap has moved the caret. Forgets
+      // the word first, because Firefox reports it again during `blur`, and the page would get it a second time.
       this._composedText = "";
+      this._activeHiddenInput.blur();
       this._lastTypedAt = 0;
     }
     this._activeHiddenInput.focus({ preventScroll: true });
@@ -225,9 +229,10 @@ export class TextInputForwarder {
   discardWaitingTextAndKeys() {
     if (!this._pageFocusWaitTimer) return;
     window.clearTimeout(this._pageFocusWaitTimer);
-    this._pageFocusWaitTimer = 0;
     this._waitingKeyPressSenders = [];
+    // Holds back the composed word, which Firefox reports again during `blur`.
     this._activeHiddenInput.blur();
+    this._pageFocusWaitTimer = 0;
     this._setHiddenFieldTextAndCaret(
       this._pageField?.value ?? "",
       this._pageField?.start ?? 0,
