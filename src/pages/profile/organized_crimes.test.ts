@@ -75,7 +75,7 @@ test.each([
 
 test("estimates the crime's time only after the running request for events, even if the crimes arrive first", async () => {
   const { page, fetchCrime } = await mockDashboard();
-  page.events = [{ event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now }];
+  page.events.value = [{ event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now }];
   const eventsResponse = Promise.withResolvers<Event[]>();
   vi.spyOn(ApiCallsV1, "getEvents").mockReturnValue(eventsResponse.promise);
   void page.refreshEvents();

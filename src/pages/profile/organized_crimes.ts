@@ -144,7 +144,7 @@ async function fetchOldSystemCrimeStatus(
   // Waits for new events, because right after the app's start the page only has those that were saved last time.
   await page.waitForRunningEventsRefresh();
   if (!isSamePlayer()) return createEmptyCrimeStatus(now);
-  const crimeInEvents = estimateCrimeTimeFromEvents(page.events);
+  const crimeInEvents = estimateCrimeTimeFromEvents(page.events.value);
   const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.dueAt ?? settings.oCrimeLastKnown);
   if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;
   return estimatedCrimeAt === 0 || estimatedCrimeAt === settings.oCrimeDisregarded

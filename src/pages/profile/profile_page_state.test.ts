@@ -106,7 +106,12 @@ const profileRequestUrlPart = "cooldowns,notifications";
 async function openPage() {
   page.initState();
   await vi.waitFor(
-    () => expect([page.isMiscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
+    () =>
+      expect([page.miscProfile.isFetched, page.events.value.length > 0, page.rankedWar]).toEqual([
+        true,
+        true,
+        expect.anything(),
+      ]),
     5000,
   );
 }
@@ -196,7 +201,7 @@ test("counts all times on the dashboard from the game's time in its last respons
 test("passes data fetched in the background to the reminders when the player opens the dashboard", async () => {
   page.initState();
   page.pauseRefreshes();
-  await vi.waitFor(() => expect(page.isMiscLoaded).toBe(true), 5000);
+  await vi.waitFor(() => expect(page.miscProfile.isFetched).toBe(true), 5000);
   expect(statusController.statusModel).toBeNull();
   const requestCountBefore = countRequests("selections=profile");
   page.resetApiTimer({ initCall: true });
@@ -245,13 +250,15 @@ test("removes all errors soon after the computer has woken without a network", a
   await waitUntilIdle();
   mockResponse = async () => createResponse("", 502);
   advanceClock(3600);
-  await vi.waitFor(() => expect(page.missingOrStaleMiscError).not.toBeNull());
+  await vi.waitFor(() => expect(page.miscProfile.missingOrStaleError).not.toBeNull());
   await waitUntilIdle();
   mockResponse = undefined;
   advanceClock(20);
   await waitUntilIdle();
   advanceClock(1);
-  await vi.waitFor(() => expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([null, null]));
+  await vi.waitFor(() =>
+    expect([page.miscProfile.missingOrStaleError, page.events.missingOrStaleError]).toEqual([null, null]),
+  );
 });
 
 test("applies changed profile options immediately", async () => {
@@ -277,7 +284,7 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
   const settings = the("SettingsProvider");
   settings.changeRankedWarsInProfile(false);
   page.initState();
-  await vi.waitFor(() => expect(page.isMiscLoaded).toBe(true), 5000);
+  await vi.waitFor(() => expect(page.miscProfile.isFetched).toBe(true), 5000);
   await waitUntilIdle();
   settings.changeRankedWarsInProfile(true);
   await vi.waitFor(() =>
@@ -454,7 +461,8 @@ test("keeps reminders up to date while the browser covers the dashboard, without
 test("keeps reminders, name and faction when a response lacks the data", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  const { profile, miscProfile, virus, rankedWar } = page;
+  const { profile, virus, rankedWar } = page;
+  const miscProfile = page.miscProfile.value;
   const { factionId } = the("UserController");
   const reminderEvents = ["hospital", "education", "virus", "rankedWar"] as const;
   for (const event of reminderEvents) await statusController.ownReminders.toggleReminder(event);
@@ -467,7 +475,7 @@ test("keeps reminders, name and faction when a response lacks the data", async (
     await statusController.ownReminders.reminders.syncWithEvents();
   }
   expect(await getPlannedNotifications()).toEqual(notificationsBefore);
-  expect([page.profile, page.miscProfile, page.virus, page.rankedWar]).toEqual([
+  expect([page.profile, page.miscProfile.value, page.virus, page.rankedWar]).toEqual([
     profile,
     miscProfile,
     virus,
@@ -480,7 +488,7 @@ test("updates the stats and awards with which other players are compared", async
   const oldProfile = { ...OwnProfileBasic.createEmptyRecord(), playerId: 2407919, strength: 1, total: 4, awards: 2 };
   the("UserController").setUserDetails({ ...oldProfile, userApiKey: localGame.firstPlayerApiKey });
   await openPage();
-  const { battlestats } = page.miscProfile!;
+  const { battlestats } = page.miscProfile.value!;
   expect(the("UserController").basic).toMatchObject({
     strength: battlestats.strength!.value,
     total: battlestats.total,
@@ -496,25 +504,25 @@ test("reports which data failed to load, and retries it", async () => {
     failingSelections.some((part) => url.includes(part)) ? Promise.resolve(createResponse("", 502)) : undefined;
   page.initState();
   await vi.waitFor(() =>
-    expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([
+    expect([page.miscProfile.missingOrStaleError, page.events.missingOrStaleError]).toEqual([
       expect.anything(),
       expect.anything(),
     ]),
   );
-  expect([page.hasValidData, page.isMiscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
+  expect([page.hasValidData, page.miscProfile.isFetched, page.events.isFetched]).toEqual([true, false, false]);
   await waitUntilIdle();
   mockResponse = undefined;
   advanceClock(20);
-  await vi.waitFor(() => expect([page.isMiscLoaded, page.areEventsFetched]).toEqual([true, true]));
-  expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([null, null]);
+  await vi.waitFor(() => expect([page.miscProfile.isFetched, page.events.isFetched]).toEqual([true, true]));
+  expect([page.miscProfile.missingOrStaleError, page.events.missingOrStaleError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
   mockResponse = async () => createResponse("", 502);
   await page.refreshEvents();
-  expect(page.missingOrStaleEventsError).toBeNull();
+  expect(page.events.missingOrStaleError).toBeNull();
   clock.step(91_000);
   await page.refreshEvents();
-  expect([page.missingOrStaleEventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
+  expect([page.events.missingOrStaleError, page.events.value.length > 0]).toEqual([expect.anything(), true]);
   mockResponse = undefined;
 
   const { chain } = page.chainModel!;
@@ -645,7 +653,7 @@ test("removes a player's data and reminders when another player signs in", async
   await openPage();
   await statusController.ownReminders.toggleReminder("energy");
   await statusController.ownReminders.toggleReminder("drugs");
-  const formerEvents = page.events;
+  const formerEvents = page.events.value;
   const signInAs = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${localGame.port}/control/players`)).json()) as {
       players: { id: number; name: string; key: string }[];
@@ -655,12 +663,12 @@ test("removes a player's data and reminders when another player signs in", async
     page.dispose();
     page = new ProfilePageState();
     page.initState();
-    await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual([name, true]));
+    await vi.waitFor(() => expect([page.profile?.name, page.events.value.length > 0]).toEqual([name, true]));
   };
   await signInAs("PietNovice");
-  expect(page.events.filter(({ event }) => formerEvents.some((formerEvent) => formerEvent.event === event))).toEqual(
-    [],
-  );
+  expect(
+    page.events.value.filter(({ event }) => formerEvents.some((formerEvent) => formerEvent.event === event)),
+  ).toEqual([]);
   await vi.waitFor(async () =>
     expect([await getPlannedNotifications(), await platform.alarms.getScheduledAlarms()]).toEqual([[], []]),
   );

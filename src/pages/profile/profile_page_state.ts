@@ -18,6 +18,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { fetchMergeAndSaveEvents, loadSavedEvents } from "./events_cache.ts";
+import { FetchedData } from "./fetched_data.ts";
 
 /** Interval for the user's profile, the faction's chain and the user's events. */
 const profileRefreshIntervalSeconds = 20;
@@ -25,8 +26,6 @@ const profileRefreshIntervalSeconds = 20;
 const miscRefreshIntervalSeconds = 60;
 /** Number of successive failures during which the old data stays visible. The next failure shows an error instead. */
 const maxToleratedFailures = 8;
-/** Age of events and slowly changing data from which a failed request is shown as an error. */
-const minDataAgeForErrorMs = 90_000;
 /** Maximum time that a refresh waits for the faction's chain. */
 const maxChainRequestWaitMs = 1000;
 /** Maximum time that the first display waits for the remaining data, so that cards don't jump. */
@@ -57,27 +56,14 @@ export class ProfilePageState {
   /** The game's time in the last response. Doesn't advance between responses. */
   serverTime = new Date(clock.now());
   chainModel: ChainModel | null = null;
-  /** The user's events, newest first. */
-  events: Event[] = [];
-  /** Whether the game has sent events since the page was opened. False while only saved ones are shown. */
-  areEventsFetched = false;
-  /** When the events were last fetched, in epoch milliseconds. */
-  eventsFetchedAt = 0;
-  /** Why the events are missing or stale. */
-  missingOrStaleEventsError: ApiError | null = null;
+  /** The user's events, newest first. Until the first successful request, those that were saved last time. */
+  readonly events = new FetchedData<Event[]>([]);
   /** Slowly changing profile data, e.g. money, education, job points and properties. */
-  miscProfile: OwnProfileMisc | null = null;
-  isMiscLoaded = false;
-  /** When `miscProfile` was last fetched, in epoch milliseconds. */
-  miscFetchedAt = 0;
-  /** Why `miscProfile` is missing or stale. */
-  missingOrStaleMiscError: ApiError | null = null;
-  virus: UserVirus | null = null;
-  /** Whether the virus was fetched. `virus` is then null if the user programs none. */
-  isVirusFetched = false;
-  /** The faction's upcoming or current ranked war. */
-  rankedWar: RankedWar | null = null;
-  isRankedWarFetched = false;
+  readonly miscProfile = new FetchedData<OwnProfileMisc | null>(null);
+  /** The virus that the user is programming, or null if there is none. Undefined until it has been fetched. */
+  virus: UserVirus | null | undefined;
+  /** The faction's upcoming or current ranked war, or null if there is none. Undefined until it has been fetched. */
+  rankedWar: RankedWar | null | undefined;
   /** Whether the first request has ended, successfully or not. */
   hasFirstRequestEnded = false;
   /** Whether there is data to show. False until the first successful request, and after too many failures. */
@@ -126,10 +112,6 @@ export class ProfilePageState {
     const referenceFields = {
       profile: observableRef,
       chainModel: observableRef,
-      events: observableRef,
-      missingOrStaleEventsError: observableRef,
-      miscProfile: observableRef,
-      missingOrStaleMiscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
       loadError: observableRef,
@@ -207,8 +189,10 @@ export class ProfilePageState {
   private async _loadInitialData() {
     this._loadPreferences();
     try {
-      const events = await loadSavedEvents();
-      this._setFieldsInAction({ events });
+      const savedEvents = await loadSavedEvents();
+      runInAction(() => {
+        this.events.value = savedEvents;
+      });
     } catch (error) {
       log(`Saved events: ${errorText(error)}`);
     }
@@ -305,7 +289,7 @@ export class ProfilePageState {
     // Repeats a failed request for slowly changing data at once when the game responds again, e.g. after the computer has
     // woken without a network. The error would otherwise stay for up to a minute.
     const hasRecovered = this.#failureCount > 0 || !this.hasValidData;
-    if (hasRecovered && this.missingOrStaleMiscError) this.#miscRefreshStartedAt = 0;
+    if (hasRecovered && this.miscProfile.missingOrStaleError) this.#miscRefreshStartedAt = 0;
     this.#failureCount = 0;
     this._setFieldsInAction({
       profile: profileResponse,
@@ -316,7 +300,7 @@ export class ProfilePageState {
       staleDataError: null,
     });
     const providersUpdate = this._passProfileToProviders(profileResponse, hasUserActedSinceRequest);
-    if (!this.isMiscLoaded) {
+    if (!this.miscProfile.isFetched) {
       const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.refreshEvents()]);
       unawaited(remainingData, "dashboard");
       if (!this.canShowCards) unawaited(this._showCardsWhenReady(remainingData), "dashboard");
@@ -401,17 +385,8 @@ export class ProfilePageState {
   }
 
   private async _fetchAndStoreEvents() {
-    const eventsResponse = await fetchMergeAndSaveEvents(this.events);
-    if (!this.isPageMounted) return;
-    if (!(eventsResponse instanceof ApiError))
-      this._setFieldsInAction({
-        events: eventsResponse,
-        areEventsFetched: true,
-        eventsFetchedAt: clock.now(),
-        missingOrStaleEventsError: null,
-      });
-    else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
-      this._setFieldsInAction({ missingOrStaleEventsError: eventsResponse });
+    const eventsResponse = await fetchMergeAndSaveEvents(this.events.value);
+    if (this.isPageMounted) this.events.storeResponse(eventsResponse);
   }
 
   /**
@@ -436,9 +411,8 @@ export class ProfilePageState {
   /** Updates the reminders of events that the profile doesn't contain: education, virus and ranked war. */
   private async _updateEducationVirusAndWarReminders() {
     if (!this.isPageMounted) return;
-    const virus = this.isVirusFetched ? this.virus : undefined;
-    const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
-    await the("OwnStatusController").setEducationVirusAndWar({ miscProfile: this.miscProfile, virus, rankedWar });
+    const { virus, rankedWar } = this;
+    await the("OwnStatusController").setEducationVirusAndWar({ miscProfile: this.miscProfile.value, virus, rankedWar });
   }
 
   /** Fetches and stores the Misc card's data, e.g. money and education, and the virus that the user is programming. */
@@ -448,13 +422,8 @@ export class ProfilePageState {
       ApiCallsV2.getUserVirus_v2(),
     ]);
     if (!this.isPageMounted) return;
+    this.miscProfile.storeResponse(miscResponse);
     if (!(miscResponse instanceof ApiError)) {
-      this._setFieldsInAction({
-        miscProfile: miscResponse,
-        isMiscLoaded: true,
-        miscFetchedAt: clock.now(),
-        missingOrStaleMiscError: null,
-      });
       const { strength, speed, defense, dexterity, total } = miscResponse.battlestats;
       if (strength && speed && defense && dexterity && total)
         the("UserController").updateProfile({
@@ -464,26 +433,22 @@ export class ProfilePageState {
           dexterity: dexterity.value,
           total,
         });
-    } else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
-      this._setFieldsInAction({ missingOrStaleMiscError: miscResponse });
-    if (!(virusResponse instanceof ApiError)) this._setFieldsInAction({ virus: virusResponse, isVirusFetched: true });
+    }
+    if (!(virusResponse instanceof ApiError)) this._setFieldsInAction({ virus: virusResponse });
   }
 
   /** Fetches and stores the upcoming or current ranked war of the user's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
     // Clears the war of a player without a faction.
-    if (id === 0) this._setFieldsInAction({ rankedWar: null, isRankedWarFetched: true });
+    if (id === 0) this._setFieldsInAction({ rankedWar: null });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const warsResponse = await ApiCallsV1.getRankedWars();
     if (warsResponse instanceof ApiError || !this.isPageMounted) return;
     const factionWars = [...(warsResponse.rankedwars?.values() ?? [])].filter(({ factions }) =>
       factions?.has(String(id)),
     );
-    this._setFieldsInAction({
-      rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null,
-      isRankedWarFetched: true,
-    });
+    this._setFieldsInAction({ rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null });
   }
 
   /**

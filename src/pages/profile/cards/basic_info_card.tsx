@@ -9,7 +9,7 @@ import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
 import { getCurrentJobPoints, getEmployerName, isUnemployed, JobPointsDialog } from "./job_points_dialog.tsx";
 import { LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
-import { MiscLoadingOrError } from "./misc_states.tsx";
+import { MiscLoadingOrError } from "./missing_or_stale_data.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */
 const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
@@ -22,7 +22,8 @@ const formatDayCount = (count: number | null) => formatCountWithUnit(count ?? 0,
 
 /** Shows the user's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { profile, miscProfile, isBasicInfoCardOpen } = page;
+  const { profile, isBasicInfoCardOpen } = page;
+  const miscProfile = page.miscProfile.value;
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
@@ -77,7 +78,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
 const JobRows = observer(({ page }: { page: ProfilePageState }) => {
   const [isJobPointsDialogOpen, setIsJobPointsDialogOpen] = useState(false);
   const job = page.profile?.job;
-  const jobpoints = page.miscProfile?.jobpoints;
+  const jobpoints = page.miscProfile.value?.jobpoints;
   if (!job) return null;
   const isJobless = isUnemployed(job);
   return (

@@ -45,6 +45,8 @@ const setProfile = (profile: object) => {
   the("OwnStatusController").statusModel = BarsStatusCooldownsModel.fromJson(profileJson);
 };
 
+const parseMiscProfile = (misc: object) => OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc)));
+
 test("shows a status's details as text with one link to the player who caused the status", async () => {
   const details = 'Lost 3 fights to <a href="http://x/profiles.php?XID=42">Eve</a><img src=x onerror=alert(1)>';
   setProfile({ status: { state: "Hospital", color: "red", description: "In hospital for 5 mins ", details } });
@@ -99,14 +101,12 @@ test("doesn't report empty cooldowns or events before the game has responded", (
     unmount();
     return text;
   };
-  Object.assign(page, { isAllDataLoaded: true, missingOrStaleEventsError: new ApiError({ errorId: 9 }) });
+  page.isAllDataLoaded = true;
+  page.events.storeResponse(new ApiError({ errorId: 9 }));
   expect(renderText()).toMatch(/so far.*Error: API disabled/);
-  Object.assign(page, {
-    miscProfile: { education: {} },
-    isVirusFetched: true,
-    missingOrStaleEventsError: null,
-    areEventsFetched: true,
-  });
+  page.miscProfile.storeResponse(parseMiscProfile({}));
+  page.virus = null;
+  page.events.storeResponse([]);
   expect(renderText()).toMatch(/well done!.*Nothing has happened yet/);
 });
 
@@ -115,8 +115,8 @@ test.each([
   [{ city_bank: { amount: 5, time_left: 7200 } }, "until"],
   [{ city_bank: { amount: 5, time_left: 600 } }, "ready to collect"],
 ])("shows when an investment ends from a response ten minutes old: %j", (miscReply, expectedText) => {
-  page.miscProfile = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(miscReply)));
-  Object.assign(page, { miscFetchedAt: (now - 600) * 1000, serverTime: clock.date() });
+  Object.assign(page.miscProfile, { value: parseMiscProfile(miscReply), fetchedAt: (now - 600) * 1000 });
+  page.serverTime = clock.date();
   render(<MiscCard page={page} />);
   const expectedEnd = expectedText === "until" ? ` ${page.formatTime(new Date((now + 6600) * 1000))}` : "";
   expect(screen.getByText("Bank:").parentElement?.textContent).toContain(expectedText + expectedEnd);
@@ -128,11 +128,8 @@ test("shows on every card when something ends", () => {
   const bar = { current: 5, maximum: 100, fulltime: hour };
   setProfile({ energy: bar, nerve: bar, cooldowns: { drug: hour, medical: hour, booster: hour } });
   const misc = { education: { complete: [], current: { id: 5, until } }, money: { city_bank: { amount: 5, until } } };
-  Object.assign(page, {
-    miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
-    virus: { item: { id: 70, name: "Worm" }, until },
-    serverTime: clock.date(),
-  });
+  page.miscProfile.storeResponse(parseMiscProfile(misc));
+  Object.assign(page, { virus: { item: { id: 70, name: "Worm" }, until }, serverTime: clock.date() });
   for (const [Card, timeCount] of [
     [BarsCard, 2],
     [CooldownsCard, 5],
@@ -147,7 +144,8 @@ test("shows on every card when something ends", () => {
 test("shows the virus in the Misc card while its cooldown line is switched off", () => {
   the("SettingsProvider").virusBarEnabled = false;
   const virus = { item: { id: 70, name: "Polymorphic Virus" }, until: now + 60 };
-  Object.assign(page, { miscProfile: OwnProfileMisc.fromJson(readJsonObject("{}")), virus, serverTime: clock.date() });
+  page.miscProfile.storeResponse(parseMiscProfile({}));
+  Object.assign(page, { virus, serverTime: clock.date() });
   render(<MiscCard page={page} />);
   expect(screen.getByText("Virus:").parentElement?.textContent).toContain("Polymorphic Virus until ");
   act(() => runInAction(() => Object.assign(page, { serverTime: new Date((now + 60) * 1000) })));
@@ -226,8 +224,8 @@ test("shows each part of the dashboard only while its setting is on", async () =
     rented_by: { id: 9, name: "Eve" },
   };
   const misc = { education: { complete: [], current: { id: 5, until: inOneHour } }, properties: [rentedVilla] };
+  page.miscProfile.storeResponse(parseMiscProfile(misc));
   Object.assign(page, {
-    miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
     pollQueryAndGetLastResult: (query: unknown) =>

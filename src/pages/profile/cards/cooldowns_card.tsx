@@ -47,7 +47,8 @@ function addWeekdayIfFar(endTime: Date, serverTime: Date, text: string, timeZone
 
 /** Shows the time left of drug, medical and booster cooldowns, of the education course and of the virus. */
 export const CooldownsCard = observer(({ page }: CardProps) => {
-  const { profile, miscProfile, virus, serverTime } = page;
+  const { profile, virus, serverTime } = page;
+  const miscProfile = page.miscProfile.value;
   const { educationBarEnabled, virusBarEnabled } = the("SettingsProvider");
   const courseEnd = (educationBarEnabled && miscProfile?.education.current?.until) || 0;
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
@@ -97,7 +98,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
     );
   } else if (shouldReserveVirusLine) cooldownLines.push(<LinePlaceholder key="virus" className="p-wait" />);
   const isEverythingLoaded =
-    (!educationBarEnabled || miscProfile !== null) && (!virusBarEnabled || page.isVirusFetched);
+    (!educationBarEnabled || miscProfile !== null) && (!virusBarEnabled || virus !== undefined);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
     <TitledCard title="Cooldowns" actions={<ReminderColumnHeading />}>

@@ -46,11 +46,12 @@ const CashButton = observer(({ page }: CardProps) => {
 
 /** Lists where the user's money is, with a button that opens the property vault. */
 const MoneyOverviewDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
-  const { profile, miscProfile } = page;
+  const { profile } = page;
+  const money = page.miscProfile.value?.money;
   const moneyAmounts: [string, number | null | undefined][] = [
     ["Wallet", profile?.moneyOnhand],
-    ["Property vault", miscProfile?.money.vault],
-    ["Faction", miscProfile?.money.faction?.money],
+    ["Property vault", money?.vault],
+    ["Faction", money?.faction?.money],
   ];
   const openVault = () => {
     onClose();

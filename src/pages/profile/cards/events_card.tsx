@@ -6,28 +6,24 @@ import { getGameUrl } from "../../../services/open_link.ts";
 import { formatCountWithUnit } from "../../../utils/numbers.ts";
 import { TitledCard } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
-import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
+import { MissingOrStaleDataError } from "./missing_or_stale_data.tsx";
 import { CollapsedSummary, EventOrMessageRow, EventsOrMessagesTimeline, occurrenceTimeFormatted } from "./timeline.tsx";
 
 type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
 /** Lists the user's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, isEventsCardOpen, missingOrStaleEventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
+  const { isEventsCardOpen, serverTime, launchBrowser } = page;
+  const { value: events, isFetched, missingOrStaleError } = page.events;
   const { eventsShowNumber } = the("SettingsProvider");
-  const ageText = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
-  const errorMessage = missingOrStaleEventsError && (
-    <CardErrorMessage text={`${ageText}Error: ${missingOrStaleEventsError.zendraErrorDetails}`} />
-  );
+  const errorMessage = missingOrStaleError && <MissingOrStaleDataError data={page.events} />;
   if (events.length === 0) {
     return (
-      <TitledCard title="Events">
-        {errorMessage ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}
-      </TitledCard>
+      <TitledCard title="Events">{errorMessage ?? (isFetched ? "Nothing has happened yet" : "Loading...")}</TitledCard>
     );
   }
   const unreadCount = page.profile?.notifications?.events ?? 0;

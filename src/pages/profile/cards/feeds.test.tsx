@@ -7,6 +7,7 @@ import { OwnProfileExtended } from "../../../models/profile/own_profile_extended
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
+import { FetchedData } from "../fetched_data.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventsCard } from "./events_card.tsx";
 import { MessagesCard } from "./messages_card.tsx";
@@ -19,7 +20,7 @@ const launchBrowser = vi.fn();
 function createPage(profileJson: string, otherFields: Partial<ProfilePageState> = {}) {
   const state = {
     profile: OwnProfileExtended.fromJson(readJsonObject(profileJson)),
-    events: [],
+    events: new FetchedData([]),
     isEventsCardOpen: true,
     isMessagesCardOpen: true,
     serverTime: new Date(now * 1000),
@@ -55,7 +56,7 @@ test("renders 200 events, some with hostile HTML, as text with working links onl
     timestamp: now - n * 60,
     event: `${hostileHtml[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
   }));
-  const page = createPage(`{"notifications":{"events":3}}`, { events });
+  const page = createPage(`{"notifications":{"events":3}}`, { events: new FetchedData(events) });
   the("SettingsProvider").eventsShowNumber = 200;
   const { container } = render(<EventsCard page={page} />);
   expect(screen.getAllByRole("listitem")).toHaveLength(200);

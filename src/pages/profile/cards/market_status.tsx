@@ -64,7 +64,7 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
 
 /** Summarizes the user's bazaar in a line of the status card. */
 export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const bazaarOffers = (page.miscProfile?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
+  const bazaarOffers = (page.miscProfile.value?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
     // Skips items that couldn't be parsed; all their values are null.
     name !== null && quantity !== null && price !== null
       ? { name, amount: quantity, price, averagePrice: marketPrice }

@@ -19,7 +19,7 @@ import type { CardQueryFunction, ProfilePageState } from "../profile_page_state.
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { isUnemployed } from "./job_points_dialog.tsx";
 import { LabeledNumber, LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
-import { MiscLoadingOrError, StaleMiscWarning } from "./misc_states.tsx";
+import { MiscLoadingOrError, MissingOrStaleDataError } from "./missing_or_stale_data.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
 import { getTextColorClassIfEnabled } from "./timeline.tsx";
@@ -36,7 +36,8 @@ const fetchCourses: CardQueryFunction<ZendraEducationModel> = async (_, lastResp
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { miscProfile, profile } = page;
+  const { profile } = page;
+  const miscProfile = page.miscProfile.value;
   const companyAddiction = page.pollQueryAndGetLastResult(fetchAddictionPenalty);
   const statsHistory = page.pollQueryAndGetLastResult(fetchStatsHistoryForCards);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
@@ -51,7 +52,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       <OrganizedCrimeLine page={page} />
       {miscProfile ? (
         <>
-          <StaleMiscWarning page={page} />
+          <MissingOrStaleDataError data={page.miscProfile} />
           <BankInvestmentLine page={page} />
           <CourseLine page={page} />
           <VirusLine page={page} />
@@ -101,11 +102,11 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const BankInvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
-  const cityBankInvestment = page.miscProfile?.money.cityBank;
+  const cityBankInvestment = page.miscProfile.value?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
   // Converts `until` to a time if it holds the seconds left, as in responses of the older API version.
   const investmentEnd = msToClampedDate(
-    cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscFetchedAt : 0),
+    cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscProfile.fetchedAt : 0),
   );
   return (
     <LabeledRow label="Bank:">
@@ -120,7 +121,7 @@ const BankInvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
-  const currentCourse = page.miscProfile?.education.current;
+  const currentCourse = page.miscProfile.value?.education.current;
   const courseEnd = currentCourse && msToClampedDate(currentCourse.until * 1000);
   return (
     <LabeledRow label="Education:">

@@ -15,7 +15,7 @@ const dayMs = 86_400_000;
 type WarPhase = "upcoming" | "running" | "over";
 
 /** Returns a ranked war's phase, or "over" if there is no war. */
-export function getWarPhase(rankedWar: RankedWar | null, now: number): WarPhase {
+export function getWarPhase(rankedWar: RankedWar | null | undefined, now: number): WarPhase {
   const startAt = (rankedWar?.war?.start ?? 0) * 1000;
   if (!rankedWar?.war || now === startAt) return "over";
   if (now < startAt) return "upcoming";
