@@ -18,7 +18,6 @@ import { areUrlsEquivalent, isJailRescueUrl, isOnGameSite } from "./game_address
 import { deleteSavedSession, restoreSession } from "./login_session.ts";
 import { tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
 import { TabDetails } from "./tab_details.ts";
-import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
 import { viewHandlersById } from "./view_handlers.ts";
 
@@ -91,8 +90,6 @@ export class BrowserTabs {
   #disposeCount = 0;
   /** Whether the user has opened a link in the main tab. The restore of the other tabs then leaves that tab visible. */
   #hasUserOpenedLinkInMainTab = false;
-  /** The previous state of tabs that are still going back or forward in their history. */
-  readonly #statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
   /**
    * Ids of the views that the host has kept open during a reload of the app, until their tabs are restored. Each tab
    * continues with its own view, with everything typed into the web page.
@@ -485,39 +482,21 @@ export class BrowserTabs {
     return areUrlsEquivalent(firstUrl, secondUrl);
   }
 
-  /**
-   * Saves the URL that a tab's web page has loaded, and adds the previous one to the back history, unless it is one of
-   * `replacedUrls`: the web page has left those by itself, and would do so again whenever the user went back.
-   */
+  /** Saves the URL that a tab's web page has loaded. For `replacedUrls`, see `TabHistory.visit`. */
   reportTabLoadUrl(key: string, url: string, replacedUrls: readonly string[] = []) {
-    const tab = this.getTabFromKey(key);
-    if (!tab) return;
-    this.#statesBeforeHistoryStep.delete(tab);
-    if (tab.initialLoadDone && !replacedUrls.includes(tab.url)) {
-      tab.historyForward = [];
-      if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
-    }
-    tab.initialLoadDone = true;
-    tab.url = url;
+    this.getTabFromKey(key)?.history.visit(url, replacedUrls);
     this.saveTabs();
   }
 
-  /** Saves the URL that was loaded after going back or forward. A redirect may have changed it. */
-  reportTabHistoryStep(key: string, url: string) {
-    const tab = this.getTabFromKey(key);
-    if (!tab) return;
-    this.#statesBeforeHistoryStep.delete(tab);
-    tab.initialLoadDone = true;
-    tab.url = url;
+  /** Saves the URL of a loaded page that gets no history entry of its own, e.g. after going back. */
+  reportTabUnrecordedLoad(key: string, url: string) {
+    this.getTabFromKey(key)?.history.finishUnrecordedLoad(url);
     this.saveTabs();
   }
 
   /** Restores the tab after the user chose to stay on a web page that asked before leaving. */
   restoreTabAfterCanceledNavigation(key: string) {
-    const tab = this.getTabFromKey(key);
-    if (!tab) return;
-    Object.assign(tab, this.#statesBeforeHistoryStep.get(tab));
-    this.#statesBeforeHistoryStep.delete(tab);
+    this.getTabFromKey(key)?.history.undoUnfinishedSteps();
     this.saveTabs();
   }
 
@@ -553,38 +532,22 @@ export class BrowserTabs {
       this.visibleWebPage?.loadFromExterior(true, this._visibleTab.url, "back");
       return true;
     }
-    return this._navigateHistory("historyBack", "back", (tab) => addToHistoryForward(tab, tab.url));
+    return this._navigateHistory("back");
   }
   tryGoForward(): boolean {
-    return this._navigateHistory("historyForward", "forward", (tab) => addToHistoryBack(tab, tab.url));
+    return this._navigateHistory("forward");
   }
 
-  private _navigateHistory(
-    historyField: "historyBack" | "historyForward",
-    direction: HistoryDirection,
-    addToOtherHistory: (tab: TabDetails) => void,
-  ): boolean {
+  private _navigateHistory(direction: HistoryDirection): boolean {
     const tab = this._visibleTab;
     tab?.webView?.flushPendingHistory?.();
-    const url = tab?.[historyField].at(-1);
+    const url = tab?.history.getStepUrl(direction);
     if (!tab || url === undefined) {
       showBrowserToast({ text: `Can't go ${direction}!`, seconds: 1 });
       return false;
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
-    const { historyBack, historyForward } = tab;
-    // After several quick steps, keeps the state before the first one. If the user then chooses to stay on the web
-    // page, that state is restored.
-    if (!this.#statesBeforeHistoryStep.has(tab)) {
-      this.#statesBeforeHistoryStep.set(tab, {
-        url: tab.url,
-        historyBack: [...historyBack],
-        historyForward: [...historyForward],
-      });
-    }
-    addToOtherHistory(tab);
-    tab[historyField].pop();
-    tab.url = url;
+    tab.history.step(direction);
     tab.webView?.loadFromExterior(true, url, direction);
     this.saveTabs();
     showBrowserToast({ text: direction === "back" ? "Back" : "Forward", seconds: 1 });

@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef } from "mobx";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { RateLimiter } from "../../utils/rate_limiter.ts";
 import { replaceJailRescueUrl } from "./game_address.ts";
+import { TabHistory } from "./tab_history.ts";
 
 /**
  * A tab of the browser. Its web page is loaded only if `webView` is set. A tab without a loaded page keeps the data for
@@ -20,6 +21,8 @@ export class TabDetails {
   /** URLs for the back button, oldest first. */
   historyBack: string[] = [];
   historyForward: string[] = [];
+  /** Changes `url`, `historyBack` and `historyForward` as the user visits pages and goes back and forward. */
+  readonly history = new TabHistory(this);
   /** Whether the tab hides the game's chat. */
   chatRemovalActive: boolean;
   isChainingBrowser: boolean;
@@ -53,6 +56,7 @@ export class TabDetails {
     makeAutoObservable(this, {
       webPageCreationOptions: observableRef,
       webView: observableRef,
+      history: false,
       crashedPageRebuildLimiter: false,
     });
   }

@@ -57,7 +57,7 @@ export class PageNavigationPolicy {
   private _handleNavigation(targetUrl: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.refuseIfFullyLocked(targetUrl)) return false;
-    page.historyReporter.forgetUnfinishedHistoryStep();
+    page.historyReporter.forgetUnrecordedLoad();
     if (isUserScriptUrl(targetUrl)) {
       unawaited(this._offerUserScript(targetUrl, byTap), "offer script");
       return false;

@@ -3,7 +3,7 @@ import { clearRegistry, registerAndInitInstance } from "../../../config/registry
 import { TabAddressReporter } from "./tab_address_reporter.ts";
 
 let visitReporter: TabAddressReporter;
-/** The addresses reported to the tab manager; those of history steps are in brackets. */
+/** The addresses reported to the tab manager; those without a history entry are in brackets. */
 let reportedUrls: string[];
 
 beforeEach(() => {
@@ -14,7 +14,7 @@ beforeEach(() => {
     areUrlsEquivalent: (one: string, other: string) => one === other,
     reportTabLoadUrl: (_: string, url: string, replacedUrls: string[]) =>
       void reportedUrls.push([...replacedUrls, url].join(" > ")),
-    reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
+    reportTabUnrecordedLoad: (_: string, url: string) => void reportedUrls.push(`(${url})`),
     restoreTabAfterCanceledNavigation: () => void reportedUrls.push("stays"),
   } as never);
   visitReporter = new TabAddressReporter("key");
@@ -79,7 +79,7 @@ test.each([
     loadPage("a");
   } else arrivals.forEach(loadPage);
   waitFourSeconds();
-  visitReporter.forgetUnfinishedHistoryStep();
+  visitReporter.forgetUnrecordedLoad();
   loadPage("next");
   expect(reportedUrls).toEqual(["c", ...steps, "next"]);
 });

@@ -10,13 +10,16 @@ const marketItemUrlPattern = /imarket\.php#\/[0-9||.]+$/;
 /** Whether a URL must not be opened again, so that it belongs neither in the tab's history nor in the saved tab. */
 const isSingleUseUrl = (url: string) => isAutoLoginUrl(url) || isJailRescueUrl(url);
 
-/** A step back or forward in the tab's history that hasn't finished loading. */
-interface UnfinishedHistoryStep {
+/**
+ * A load that adds no entry to the tab's history, until its page has loaded: a step back or forward, a login, or the
+ * first load after a crash.
+ */
+interface UnrecordedLoad {
   fromUrl: string;
   toUrl: string;
-  /** Addresses of the steps just before this one whose pages hadn't loaded yet. They may still load first. */
-  precedingUnfinishedStepUrls: readonly string[];
-  /** Whether the address to which the step has led was reported to the tab manager. */
+  /** Addresses of the unrecorded loads just before this one whose pages hadn't loaded yet. They may still load first. */
+  precedingUnfinishedUrls: readonly string[];
+  /** Whether the address to which the load has led was reported to the tab manager. */
   isReported: boolean;
 }
 
@@ -31,7 +34,8 @@ export class TabAddressReporter {
   private _reportedAt = Number.NEGATIVE_INFINITY;
   private _urlForDelayedReport: string | null = null;
   private _reportTimer: ReturnType<typeof setTimeout> | undefined;
-  private _unfinishedHistoryStep: UnfinishedHistoryStep | null = null;
+  /** Its addresses don't count as visits. If it is a step back or forward, `TabHistory` can undo it. */
+  private _unrecordedLoad: UnrecordedLoad | null = null;
   /** Addresses from which the web page itself has led to its current one. They don't belong in the tab's history. */
   private _replacedUrls: readonly string[] = [];
 
@@ -39,33 +43,29 @@ export class TabAddressReporter {
     this._webViewKey = key;
   }
 
-  /**
-   * Called when the app opens an address. `isHistoryStep`: it is a step within the tab's history, so no new entry is
-   * added.
-   */
-  onNavigationByApp(isHistoryStep: boolean, from: string, to: string) {
-    if (isHistoryStep) this.discardDelayedReport();
+  /** Called when the app opens an address. With `omitHistory`, the address gets no entry in the tab's history. */
+  onNavigationByApp(omitHistory: boolean, from: string, to: string) {
+    if (omitHistory) this.discardDelayedReport();
     else this.sendDelayedReportNow();
-    const previousStep = this._unfinishedHistoryStep;
-    const unloadedStepUrls =
-      previousStep && !previousStep.isReported ? [...previousStep.precedingUnfinishedStepUrls, previousStep.toUrl] : [];
-    this._unfinishedHistoryStep = isHistoryStep
-      ? { fromUrl: from, toUrl: to, precedingUnfinishedStepUrls: unloadedStepUrls, isReported: false }
+    const previousLoad = this._unrecordedLoad;
+    const precedingUnfinishedUrls =
+      previousLoad && !previousLoad.isReported ? [...previousLoad.precedingUnfinishedUrls, previousLoad.toUrl] : [];
+    this._unrecordedLoad = omitHistory
+      ? { fromUrl: from, toUrl: to, precedingUnfinishedUrls, isReported: false }
       : null;
   }
 
-  /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
-  forgetUnfinishedHistoryStep() {
-    this._unfinishedHistoryStep = null;
+  /** Called when the web page itself opens an address. Ends an unrecorded load whose page never loaded. */
+  forgetUnrecordedLoad() {
+    this._unrecordedLoad = null;
   }
 
   /**
-   * Called when the user stays on a web page that asked before leaving. An unfinished step through the history is
-   * undone.
+   * Called when the user stays on a web page that asked before leaving. Unfinished steps through the history are undone.
    */
   onNavigationCancelled() {
-    if (!this._unfinishedHistoryStep || this._unfinishedHistoryStep.isReported) return;
-    this._unfinishedHistoryStep = null;
+    if (!this._unrecordedLoad || this._unrecordedLoad.isReported) return;
+    this._unrecordedLoad = null;
     the("WebViewProvider").restoreTabAfterCanceledNavigation(this._webViewKey);
   }
 
@@ -79,16 +79,16 @@ export class TabAddressReporter {
   /** Called when a new document starts loading. */
   onLoadStart(url: string) {
     if (isSingleUseUrl(url)) return;
-    if (this._unfinishedHistoryStep) this._reportHistoryStep(this._unfinishedHistoryStep, url);
+    if (this._unrecordedLoad) this._reportUnrecordedLoad(this._unrecordedLoad, url);
     else this.onAddressChanged(url);
   }
 
   onAddressChanged(url: string) {
     if (isSingleUseUrl(url)) return;
-    const currentStep = this._unfinishedHistoryStep;
-    if (currentStep) {
-      // Ignores the old page's address, which the page may still report after the step has started.
-      if (currentStep.isReported || url !== currentStep.fromUrl) this._reportHistoryStep(currentStep, url);
+    const load = this._unrecordedLoad;
+    if (load) {
+      // Ignores the old page's address, which the page may still report after the load was requested.
+      if (load.isReported || url !== load.fromUrl) this._reportUnrecordedLoad(load, url);
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
@@ -100,7 +100,7 @@ export class TabAddressReporter {
 
   /** Called when the document has loaded completely. */
   onLoadStop(url: string) {
-    if (this._unfinishedHistoryStep?.isReported) this._unfinishedHistoryStep = null;
+    if (this._unrecordedLoad?.isReported) this._unrecordedLoad = null;
     this.onAddressChanged(url);
     this.sendDelayedReportNow();
   }
@@ -122,15 +122,15 @@ export class TabAddressReporter {
     this._urlForDelayedReport = null;
   }
 
-  /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */
-  private _reportHistoryStep(step: UnfinishedHistoryStep, url: string) {
-    if (step.isReported && url === this._reportedUrl) return;
+  /** Reports where an unrecorded load has led. After a redirect, that isn't the expected address. */
+  private _reportUnrecordedLoad(load: UnrecordedLoad, url: string) {
+    if (load.isReported && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
-    if (browser.areUrlsEquivalent(url, step.toUrl)) this._unfinishedHistoryStep = null;
-    else if (step.precedingUnfinishedStepUrls.includes(url)) return;
-    step.isReported = true;
+    if (browser.areUrlsEquivalent(url, load.toUrl)) this._unrecordedLoad = null;
+    else if (load.precedingUnfinishedUrls.includes(url)) return;
+    load.isReported = true;
     this._recordSentReport(url);
-    browser.reportTabHistoryStep(this._webViewKey, url);
+    browser.reportTabUnrecordedLoad(this._webViewKey, url);
   }
 
   private _recordSentReport(url: string) {

@@ -418,16 +418,16 @@ export class WebViewFullState implements TabPage {
     });
   }
 
-  private async _loadUrl(address: string, isHistoryStep = false, historyDirection?: HistoryDirection) {
+  private async _loadUrl(address: string, omitHistory = false, historyDirection?: HistoryDirection) {
     clearTimeout(this.#loadWhenCreatedTimer);
     const { controller } = this;
     if (!controller) {
-      this._loadWhenCreated(address, isHistoryStep, historyDirection);
+      this._loadWhenCreated(address, omitHistory, historyDirection);
       return;
     }
     const url = toHttpsUnlessConfiguredAsHttp(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigationPolicy.openDialogIfUserScript(url)) return;
-    this.historyReporter.onNavigationByApp(isHistoryStep, this.currentUrl, url);
+    this.historyReporter.onNavigationByApp(omitHistory, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
     const isOtherPageLoading = this.#urlAwaitingLoadStart !== "" && this.#urlAwaitingLoadStart !== url;
@@ -446,16 +446,16 @@ export class WebViewFullState implements TabPage {
   /**
    * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
    */
-  private _loadWhenCreated(address: string, isHistoryStep: boolean, historyDirection?: HistoryDirection) {
+  private _loadWhenCreated(address: string, omitHistory: boolean, historyDirection?: HistoryDirection) {
     if (this.#isDisposed) {
       // Passes the address on to the tab's new page, as creating this page's view has timed out.
-      the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
+      the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(omitHistory, address);
       return;
     }
     if (this.engineViewLifecycle.browserUnavailableReason !== null || address === "" || address === this.properties.url)
       return;
     this.#loadWhenCreatedTimer = setTimeout(
-      () => unawaited(this._loadUrl(address, isHistoryStep, historyDirection), "load"),
+      () => unawaited(this._loadUrl(address, omitHistory, historyDirection), "load"),
       100,
     );
   }
