@@ -57,9 +57,9 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * Resolves to true once the requested web page has replaced the current one, or to false if the user stays on a web
    * page that asked before being left.
    */
-  waitUntilLeft?(): Promise<boolean>;
+  waitUntilLeft(): Promise<boolean>;
   /** Adds the page's newest address to the tab's history at once, which otherwise happens after a short delay. */
-  flushPendingHistory?(): void;
+  flushPendingHistory(): void;
   /** Reloads the web page and restores its scroll position. */
   reloadFromOutside(): Promise<void>;
   /** Ends full screen and hides the browser. */
@@ -84,14 +84,14 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    */
   lockedTabShouldCancelsNavigation(target: string): boolean;
   /** Logs the user in again if the web page shows the game's login form and the user has enabled automatic logins. */
-  assessErrorCases?(): Promise<void>;
+  assessErrorCases(): Promise<void>;
 
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
   /** Closes the bar for finding text in the page. Returns false if it wasn't open. */
-  closeFindBarIfOpen?(): boolean;
+  closeFindBarIfOpen(): boolean;
   /** Ends the full screen that the web page itself has requested, e.g. for a video. Returns false if there was none. */
-  leaveFullScreenOfWebPage?(): boolean;
+  leaveFullScreenOfWebPage(): boolean;
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;
@@ -109,9 +109,9 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * Closes the web page before its tab is closed. If the user could lose what they have entered there, shows the tab and
    * asks them first. Resolves to false if they stay.
    */
-  confirmClosing?(): Promise<boolean>;
+  confirmClosing(): Promise<boolean>;
   /** The web page's open questions to the user. */
-  readonly questions?: { readonly first: object | undefined; readonly isBlocking: boolean; cancelFirst(): boolean };
+  readonly questions: { readonly first: object | undefined; readonly isBlocking: boolean; cancelFirst(): boolean };
   dispose(): void;
 }
 

@@ -189,11 +189,11 @@ export class BrowserTabs {
     if (!tab || index <= 0) return;
     if (this.#tabsAwaitingCloseDecision.has(tab)) {
       // Shows the question again if the user has left it. A second click comes before there is one.
-      if (tab.webView?.questions?.first) this.activateTab(index);
+      if (tab.webView?.questions.first) this.activateTab(index);
       return;
     }
     const previouslyVisibleTab = this._visibleTab;
-    const confirmation = tab.webView?.confirmClosing?.();
+    const confirmation = tab.webView?.confirmClosing();
     if (!confirmation) {
       this._closeTab(tab, previouslyVisibleTab);
       return;
@@ -527,7 +527,7 @@ export class BrowserTabs {
   }
   /** Goes back to the previous page. If the web page is in full screen, only ends that. */
   tryGoBack(): boolean {
-    if (this.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
+    if (this.visibleWebPage?.leaveFullScreenOfWebPage()) return true;
     if (this._isShowingJailRescue && this._visibleTab?.url) {
       this.visibleWebPage?.loadFromExterior(true, this._visibleTab.url, "back");
       return true;
@@ -540,7 +540,7 @@ export class BrowserTabs {
 
   private _navigateHistory(direction: HistoryDirection): boolean {
     const tab = this._visibleTab;
-    tab?.webView?.flushPendingHistory?.();
+    tab?.webView?.flushPendingHistory();
     const url = tab?.history.getStepUrl(direction);
     if (!tab || url === undefined) {
       showBrowserToast({ text: `Can't go ${direction}!`, seconds: 1 });
@@ -571,7 +571,7 @@ export class BrowserTabs {
     this.activateTab(0);
     const page = this.tabList[0]?.webView;
     page?.loadFromExterior(false, url);
-    return (await page?.waitUntilLeft?.()) ?? true;
+    return (await page?.waitUntilLeft()) ?? true;
   }
   /** Loads the visible tab's URL again after its web page has crashed. Returns false if the tab has no URL. */
   reviveUrl(): boolean {

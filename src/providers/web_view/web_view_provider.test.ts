@@ -39,9 +39,16 @@ function createFakePage(properties: WebViewFull, openViewId?: string) {
     wasChatRemovedBeforeFullScreen: false,
     state: "running" as "running" | "paused" | "gone",
     forbids: "",
+    questions: { first: undefined, isBlocking: false, cancelFirst: () => false },
     loadFromExterior: vi.fn((_omitHistory: boolean, url: string) => {
       page.currentUrl = url;
     }),
+    waitUntilLeft: async () => true,
+    flushPendingHistory: () => undefined,
+    assessErrorCases: async () => undefined,
+    closeFindBarIfOpen: () => false,
+    leaveFullScreenOfWebPage: () => false,
+    confirmClosing: async () => true,
     runScript: vi.fn(async () => 123),
     pauseThisWebview: async () => setState("paused"),
     resumeThisWebview: async () => setState("running"),
@@ -273,9 +280,9 @@ test.each([
     browser.activateTab(visibleIndex);
     const page = browser.tabList[remove]?.webView as FakePage | undefined;
     browser.removeTab({ position: remove });
+    await waitForPromises();
     expect([getTitles(), getCurrentTab().pageTitle]).toEqual([left, shown]);
     expect(page?.state === "gone").toBe(left.length === 3);
-    await waitForPromises();
     expect(getPage(browser.currentTab).state).toBe("running");
   },
 );

@@ -183,7 +183,7 @@ export class WebViewProvider {
   /** Checks the visible web page for login problems. Waits up to three seconds for the first tab. */
   async assessLoginErrorsFromKuvoIcon() {
     await when(() => this.#browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
-    await this.#browserTabs.visibleWebPage?.assessErrorCases?.();
+    await this.#browserTabs.visibleWebPage?.assessErrorCases();
   }
 
   // Showing the browser in front of, behind or beside the app.
@@ -240,11 +240,10 @@ export class WebViewProvider {
    * there is no tab strip with a button for that. Returns false if nothing was open.
    */
   closeFindBarMenuOrFullScreen(): boolean {
-    if (!this.#browserTabs.verticalMenuIsOpen && this.#browserTabs.visibleWebPage?.questions?.cancelFirst())
-      return true;
-    if (this.#browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
+    if (!this.#browserTabs.verticalMenuIsOpen && this.#browserTabs.visibleWebPage?.questions.cancelFirst()) return true;
+    if (this.#browserTabs.visibleWebPage?.closeFindBarIfOpen()) return true;
     if (this.#browserTabs.verticalMenuIsOpen) this.#browserTabs.verticalMenuClose();
-    else if (this.#browserTabs.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
+    else if (this.#browserTabs.visibleWebPage?.leaveFullScreenOfWebPage()) return true;
     else if (this.currentUiMode === "fullScreen" && !the("SettingsProvider").useTabsFullBrowser)
       this.setCurrentUiMode("window");
     else return false;

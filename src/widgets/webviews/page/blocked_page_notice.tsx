@@ -44,7 +44,7 @@ function useIsPageBlocked(page: WebViewFullState, isEnabled: boolean): boolean {
  */
 export const BlockedPageNotice = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const askingTabIndex = browser.tabList.findIndex(({ webView }) => webView !== page && webView?.questions?.isBlocking);
+  const askingTabIndex = browser.tabList.findIndex(({ webView }) => webView !== page && webView?.questions.isBlocking);
   const isBlocked = useIsPageBlocked(page, askingTabIndex !== -1 && !page.questions.first);
   const askingTab = browser.tabList[askingTabIndex];
   if (!isBlocked || !askingTab) return null;

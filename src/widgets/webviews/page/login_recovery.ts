@@ -183,7 +183,7 @@ export class LoginRecovery {
 export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => (page.isVisible && hasNativeLogin() ? page.loadPhase : null),
-    (phase) => phase && isDocumentReady(phase) && unawaited(() => page.assessErrorCases?.(), "game login"),
+    (phase) => phase && isDocumentReady(phase) && unawaited(() => page.assessErrorCases(), "game login"),
   );
   return { dispose: stopReaction };
 }

@@ -9,7 +9,7 @@ import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 
 /** Whether the tab's web page waits for the user's answer while another tab is on the screen. */
 const isWaitingInBackground = ({ webView, tabUid }: TabDetails) =>
-  webView?.questions?.first !== undefined && !the("WebViewProvider").isTabUidActive(tabUid);
+  webView?.questions.first !== undefined && !the("WebViewProvider").isTabUidActive(tabUid);
 
 /** Returns the name of a tab's button for screen readers. */
 export const getTabLabel = (tab: TabDetails, name: string) =>
