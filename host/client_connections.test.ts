@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
@@ -371,10 +372,12 @@ test("keeps the app where the user is after a restart of the host, whichever cli
   expect([desk.stateStream.value, reloadedPhone.stateStream.value]).toEqual(["elsewhere", "open"]);
 });
 
-/** Lets the host send heartbeats, with fake timers, and waits for the answers. */
+/** Lets the host send heartbeats, with fake timers, and waits for the answers of all connected clients. */
 async function passHeartbeat() {
+  const openSockets = hostSockets.filter(({ readyState }) => readyState === 1);
+  const answers = openSockets.map((socket) => Promise.race([once(socket, "message"), once(socket, "close")]));
   vi.advanceTimersByTime(heartbeatMs);
-  await new Promise((done) => setTimeout(done, 20));
+  await Promise.all(answers);
 }
 
 test.each(["closed", "disconnected", "hidden"])("leaves the app to a phone that is %s", async (phoneEnd) => {
@@ -394,12 +397,13 @@ test.each(["closed", "disconnected", "hidden"])("leaves the app to a phone that 
   expect(desk.stateStream.value).toBe("elsewhere");
   expect(host.isActiveClientConnected).toBe(phoneEnd === "hidden");
   // Expects that the chain watcher counts as on while the desk sounds it, and no longer.
-  const watcherState = ["chain", String(Date.now()), "7"];
-  expect(await platform.keyValue.get("kuvo_watch")).toEqual(watcherState);
+  const getHeartbeatAgeMs = async () =>
+    Date.now() - Number(((await platform.keyValue.get("kuvo_watch")) as string[])[1]);
+  expect(await getHeartbeatAgeMs()).toBeLessThan(60_000);
   desk.close();
   await expect.poll(() => hostSockets[0]!.readyState).toBe(3);
-  await passHeartbeat();
-  expect(await platform.keyValue.get("kuvo_watch")).toEqual(watcherState);
+  for (let i = 0; i < 9; i++) await passHeartbeat();
+  expect(await getHeartbeatAgeMs()).toBeGreaterThan(60_000);
 });
 
 test("lets a waiting client sound and stop alarms, also after a restart of the host", async () => {

@@ -58,7 +58,7 @@ export const coreFeature = {
     UserController: () => new UserController(),
   },
   onAppStarted() {
-    unawaited(the("FirestoreHelper").repeatUnsentChanges(), "alerts");
+    unawaited(() => the("FirestoreHelper").repeatUnsentChanges(), "alerts");
     const { loadThenUpdateOutdatedCalendar } = the("GameCalendar");
     // Repeats this regularly, as the app may stay visible on a desktop for weeks.
     taskTicker.runEverySeconds(3600, loadThenUpdateOutdatedCalendar);

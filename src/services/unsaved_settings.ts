@@ -23,7 +23,7 @@ type KeptChange = [key: string, formerValue: JsonValue, value: JsonValue];
 
 const replacedTextsStorage = createLocalStorageValue<string[]>("kuvo_replacedTexts");
 /** Texts that the user has written here and that aren't stored, as another device has changed the same text. */
-export const replacedTextsStream = new ValueStream(replacedTextsStorage.get() ?? []);
+export const replacedTextsStream = new ValueStream<string[]>([]);
 
 /** Sets the texts that are offered to the user for copying, also after the next start. */
 export function setReplacedTexts(texts: string[]) {
@@ -70,6 +70,7 @@ export function keepUnsavedSettings(changes: readonly SettingChange[]) {
  * Call it before anything reads the settings.
  */
 export async function mergeUnsavedSettings() {
+  replacedTextsStream.set(replacedTextsStorage.get() ?? []);
   const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
   if (storageKeys.length === 0) return;
   const ownDetails = await prefs.getOwnDetails();
