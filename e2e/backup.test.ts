@@ -27,7 +27,7 @@ const exampleScript = UserScriptModel.fromMetaMap({ name: "Mine", source: "1" },
 
 /** Matches the keys of settings that the app changes by itself. */
 const selfChangingSettingPattern =
-  /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|newToCloud|webView|websiteTheme|zendraCalendar)|^_local_user/;
+  /^kuvo_(stats|lastAppUse|autoBackup|fcmToken|ownDetails|alertsToRecover|attackSeries|newToCloud|webView|websiteTheme|zendraCalendar)|^_local_user/;
 
 test("restores a backup from its file after all data was lost", async () => {
   const chosenSettings = {
