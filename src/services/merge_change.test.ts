@@ -1,4 +1,8 @@
 import { expect, test } from "vitest";
+import { QuickItem } from "../models/items/quick_item.ts";
+import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
+import { quickItemListConfigs } from "../providers/quick_items/quick_item_lists.ts";
+import { writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
 import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
 
@@ -6,6 +10,9 @@ type Values = [former: unknown, mine: unknown, theirs: unknown, merged: unknown,
 
 const note = (playerId: number, text: string) => ({ playerId, note: text });
 const target = (id: number, life: number, name = `P${id}`) => JSON.stringify({ player_id: id, name, life });
+const createCustomShortcutText = (name: string) =>
+  writeJson(Shortcut.toJson(createCustomShortcut({ name, url: `/${name}`, iconUrl: "", color: 0, iconColor: null })));
+const createLoadoutText = (number: number) => writeJson(QuickItem.toJson(quickItemListConfigs.own.extras[number - 1]!));
 
 const cases: Record<string, Values> = {
   "a value that only this device has changed": [1, 2, 1, 2],
@@ -28,6 +35,18 @@ const cases: Record<string, Values> = {
     [target(1, 20), target(2, 10)],
     [target(2, 30), target(1, 10, "New name"), target(3, 10)],
     [target(2, 30), target(1, 20, "New name"), target(3, 10)],
+  ],
+  "shortcuts that the user has created on both devices": [
+    [createCustomShortcutText("a")],
+    [createCustomShortcutText("a"), createCustomShortcutText("mine")],
+    [createCustomShortcutText("a"), createCustomShortcutText("theirs")],
+    [createCustomShortcutText("a"), createCustomShortcutText("theirs"), createCustomShortcutText("mine")],
+  ],
+  "loadouts added to the quick items on both devices": [
+    [],
+    [createLoadoutText(1)],
+    [createLoadoutText(2)],
+    [createLoadoutText(2), createLoadoutText(1)],
   ],
   "a removed player whom the other device has refreshed": [[target(1, 10)], [], [target(1, 20)], []],
   "lists that only make sense as a whole": [

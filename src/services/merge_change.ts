@@ -4,7 +4,7 @@ import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } f
 /** A setting or a part of one. Undefined: it doesn't exist. */
 type Value = JsonValue | undefined;
 
-/** Keys that identify the entries of stored lists. The first one that an entry has counts. */
+/** Keys that identify the entries of stored lists. The first one with a value other than "" and 0 counts. */
 const idKeys = ["player_id", "playerId", "id", "ID", "of", "number", "tabUid", "originalName", "name"];
 /** Keys of texts that the user writes. */
 const writtenTextKeys = ["note", "source"];
@@ -30,7 +30,8 @@ function formatLike(storedValue: Value, content: JsonValue): JsonValue {
 
 function getEntryId(entry: JsonValue): string {
   const object = parseContent(entry);
-  const idKey = object instanceof JsonObject && idKeys.find((key) => object.hasValue(key));
+  // Shortcuts that the user has created have an empty original name, and loadouts the item number 0.
+  const idKey = object instanceof JsonObject && idKeys.find((key) => object.get(key));
   return writeJson(idKey ? object.get(idKey) : entry);
 }
 
