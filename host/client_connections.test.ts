@@ -327,6 +327,24 @@ test("moves the app to the client that the user opens or returns to, and reloads
   expect(await platform.settings.get("theme")).toBe(undefined);
 });
 
+test("moves the app to a client that the user returns to before it learns that another one was used", async () => {
+  startHost();
+  const phone = createClient("phone");
+  await phone.connectAndGetPlatform();
+  phone.handleClientHidden();
+  // Delays the host's messages, as the browser has frozen the hidden page.
+  const [phoneSocket] = hostSockets;
+  const delayedMessages: unknown[] = [];
+  const send = phoneSocket!.send.bind(phoneSocket) as (message: unknown) => void;
+  phoneSocket!.send = (message: unknown) => void delayedMessages.push(message);
+  const desk = createClient("desk");
+  await desk.connectAndGetPlatform();
+  phone.handleClientShown();
+  for (const message of delayedMessages) send(message);
+  await waitForState(phone, "outdated");
+  expect(desk.stateStream.value).toBe("elsewhere");
+});
+
 test("moves the app to a duplicated tab, which has the same tab id", async () => {
   startHost();
   const original = createClient("tab");

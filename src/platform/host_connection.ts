@@ -127,6 +127,8 @@ export class HostConnection {
    * lost the app to another client since.
    */
   private _clientOpenedOrShownAt: number;
+  /** When the user last came back to this client, in epoch milliseconds. 0: it is hidden, or was never hidden. */
+  private _clientShownAgainAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
@@ -229,13 +231,13 @@ export class HostConnection {
 
   /** Handles the user's return to this client, which then becomes active. */
   handleClientShown() {
-    this._clientOpenedOrShownAt = Date.now();
+    this._clientOpenedOrShownAt = this._clientShownAgainAt = Date.now();
     this.takeOver();
     this.checkOrReconnect();
   }
 
   handleClientHidden() {
-    this._clientOpenedOrShownAt = 0;
+    this._clientOpenedOrShownAt = this._clientShownAgainAt = 0;
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
@@ -456,6 +458,8 @@ export class HostConnection {
         return;
       case "elsewhere":
         this._onUsedElsewhereOrSignedOut("elsewhere");
+        // If the browser had frozen the hidden page, this message only arrives when the user is back from the other client.
+        if (Date.now() - this._clientShownAgainAt < connectionCheckTimeoutMs) this.takeOver();
         return;
       case "sounds":
         // Ignores a message that was sent before this client became active.
