@@ -27,8 +27,14 @@ const cases: Record<string, Values> = {
   "entries that only this device has moved": [
     ["a", "b", "c"],
     ["c", "a", "b"],
+    ["a", "b", "c", "theirs"],
+    ["c", "a", "b", "theirs"],
+  ],
+  "entries that both have moved": [
     ["a", "b", "c"],
     ["c", "a", "b"],
+    ["b", "a", "c"],
+    ["b", "a", "c"],
   ],
   "different fields of the same player": [
     [target(1, 10), target(2, 10)],

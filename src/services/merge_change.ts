@@ -47,6 +47,10 @@ function getEntries(content: Value): Map<string, JsonValue> | undefined {
   return entries.size === content.length ? entries : undefined;
 }
 
+/** Returns the ids that both have, in the order of the first. */
+const getCommonIds = (entries: Map<string, JsonValue>, others: Map<string, JsonValue>) =>
+  [...entries.keys()].filter((id) => others.has(id));
+
 /** Returns a list of the entries or, for pairs of keys and values, an object. */
 const createContent = (entries: JsonValue[], isList: boolean): JsonValue =>
   isList ? entries : new JsonObject(entries as [string, JsonValue][]);
@@ -57,7 +61,8 @@ const getWrittenTexts = (content: Value): Value[] =>
 /**
  * Applies the change from `former` to `mine` to `theirs`, which another device may have changed as well. Lists and objects
  * are merged entry by entry. A removed entry stays removed, unless the other device has written a new text there. Of a
- * value that both devices have changed, `theirs` stays; `onReplacedText` then gets each text by the user that is lost.
+ * value or an order that both devices have changed, `theirs` stays; `onReplacedText` then gets each text by the user that
+ * is lost.
  */
 export function mergeChange(former: Value, mine: Value, theirs: Value, onReplacedText: (text: string) => void): Value {
   if (isSame(former, mine)) return theirs;
@@ -74,9 +79,10 @@ export function mergeChange(former: Value, mine: Value, theirs: Value, onReplace
   const isList = Array.isArray(theirContent);
   if (!myEntries || !theirEntries || Array.isArray(myContent) !== isList) return theirs;
   const formerEntries = getEntries(formerContent) ?? new Map<string, JsonValue>();
-  // Keeps this device's order, unless the other one has added, removed or moved entries.
-  const hasTheirOrderChanged = [...theirEntries.keys()].join() !== [...formerEntries.keys()].join();
-  const entriesInOrder = hasTheirOrderChanged ? [theirEntries, myEntries] : [myEntries, theirEntries];
+  const hasMovedEntries = (entries: Map<string, JsonValue>) =>
+    getCommonIds(entries, formerEntries).join() !== getCommonIds(formerEntries, entries).join();
+  const isMyOrderNewer = hasMovedEntries(myEntries) && !hasMovedEntries(theirEntries);
+  const entriesInOrder = isMyOrderNewer ? [myEntries, theirEntries] : [theirEntries, myEntries];
   const ids = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
   const mergedEntries = [...ids].flatMap((id): JsonValue[] => {
     const entry = mergeChange(formerEntries.get(id), myEntries.get(id), theirEntries.get(id), onReplacedText);
