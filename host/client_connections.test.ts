@@ -345,6 +345,18 @@ test("moves the app to a client that the user returns to before it learns that a
   expect(desk.stateStream.value).toBe("elsewhere");
 });
 
+test("leaves the app to a device that the user opens two seconds after a glance at another one", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  startHost();
+  const phone = createClient("phone");
+  await phone.connectAndGetPlatform();
+  phone.handleClientShown();
+  vi.setSystemTime(Date.now() + 2000);
+  await createClient("desk").connectAndGetPlatform();
+  await waitForState(phone, "elsewhere");
+});
+
 test("moves the app to a duplicated tab, which has the same tab id", async () => {
   startHost();
   const original = createClient("tab");

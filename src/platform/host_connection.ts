@@ -67,6 +67,11 @@ const maxTimerDelayMs = 1000;
 const minRetryPauseMs = 100;
 const maxRetryPauseMs = 5000;
 const connectionCheckTimeoutMs = 3000;
+/**
+ * Maximum time after the user's return in which the browser delivers messages that arrived while it had frozen the hidden
+ * page. Too short for the user to have gone on to another device.
+ */
+const maxFrozenMessageDelayMs = 1000;
 /** Minimum time between connection checks triggered by user input. */
 const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
@@ -458,8 +463,8 @@ export class HostConnection {
         return;
       case "elsewhere":
         this._onUsedElsewhereOrSignedOut("elsewhere");
-        // If the browser had frozen the hidden page, this message only arrives when the user is back from the other client.
-        if (Date.now() - this._clientShownAgainAt < connectionCheckTimeoutMs) this.takeOver();
+        // The user has come back from the other client before this delayed message.
+        if (Date.now() - this._clientShownAgainAt < maxFrozenMessageDelayMs) this.takeOver();
         return;
       case "sounds":
         // Ignores a message that was sent before this client became active.
