@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { platform } from "../platform/platform.ts";
 import type { SettingChange } from "../platform/settings_cache.ts";
 import { createTestApp, registerMock } from "../testing.ts";
-import { keepUnsavedSettings, mergeUnsavedSettings, replacedTextsStream } from "./unsaved_settings.ts";
+import { getGameName, keepUnsavedSettings, mergeUnsavedSettings, replacedTextsStream } from "./unsaved_settings.ts";
 
 const createNotes = (...notes: [playerId: string, note: string][]) =>
   JSON.stringify(notes.map(([playerId, note]) => ({ playerId, note })));
@@ -14,13 +14,13 @@ test("stores what the user changed offline, together with what another device ha
   const changes: SettingChange[] = [
     { key: "kuvo_theme", formerValue: "light", value: "dark" },
     { key: "kuvo_playerNotes", formerValue: createNotes(["1", ""]), value: createNotes(["1", "mine"], ["2", "new"]) },
-    { key: "kuvo_trades", formerValue: "", value: "a trade of player 7" },
+    { key: "kuvo_trades", formerValue: undefined, value: "a trade of player 7" },
   ];
   keepUnsavedSettings(changes);
   await settings.putAll([
     ["kuvo_theme", "light"],
     ["kuvo_playerNotes", createNotes(["1", "theirs"])],
-    ["kuvo_ownDetails", '{"player_id":8}'],
+    ["kuvo_alternativeKeysPlayer", 8],
   ]);
   await mergeUnsavedSettings();
   expect(await settings.get("kuvo_theme")).toBe("dark");
@@ -32,4 +32,17 @@ test("stores what the user changed offline, together with what another device ha
   await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]));
   keepUnsavedSettings(changes);
   expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]);
+});
+
+test("stores unsaved data of a player who has removed their API key on another device", async () => {
+  await createTestApp();
+  const changes = [["kuvo_trades", null, "a trade of player 7"]];
+  localStorage.setItem("kuvo_unsavedSettings 1", JSON.stringify({ game: getGameName(), player: 7, changes }));
+  const { settings } = platform();
+  await settings.putAll([
+    ["kuvo_alternativeKeysPlayer", 7],
+    ["kuvo_ownDetails", ""],
+  ]);
+  await mergeUnsavedSettings();
+  expect(await settings.get("kuvo_trades")).toBe("a trade of player 7");
 });

@@ -1,5 +1,4 @@
 import { find } from "../config/registry.ts";
-import { ownProfileBasicFromJson } from "../models/profile/own_profile_basic.ts";
 import { platform } from "../platform/platform.ts";
 import type { SettingChange } from "../platform/settings_cache.ts";
 import type { SettingValue } from "../platform/stores.ts";
@@ -73,8 +72,8 @@ export async function mergeUnsavedSettings() {
   replacedTextsStream.set(replacedTextsStorage.get() ?? []);
   const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
   if (storageKeys.length === 0) return;
-  const ownDetails = await prefs.getOwnDetails();
-  const playerId = ownDetails === "" ? 0 : (ownProfileBasicFromJson(ownDetails).playerId ?? 0);
+  // Whose data are stored, also while this player is signed out.
+  const playerId = await prefs.getAlternativeKeysPlayer();
   const storedValues = new Map((await platform().settings.getAll()) as [string, JsonValue][]);
   const mergedValues = new Map<string, JsonValue | undefined>(storedValues);
   const replacedTexts: string[] = [];
