@@ -69,6 +69,7 @@ export function keepUnsavedSettings(changes: readonly SettingChange[]) {
  * Call it before anything reads the settings.
  */
 export async function mergeUnsavedSettings() {
+  // Read here and not when this file loads, as a browser that blocks site data throws an error.
   replacedTextsStream.set(replacedTextsStorage.get() ?? []);
   const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
   if (storageKeys.length === 0) return;
