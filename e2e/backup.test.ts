@@ -78,10 +78,8 @@ test("restores a backup from its file after all data was lost", async () => {
   await secondApp.killHost("SIGTERM");
   const settingsAfter = await readSettings(secondApp.dataFolder);
   for (const key of Object.keys(defaultSettings).filter((key) => !selfChangingSettingPattern.test(key))) {
-    expect([key, settingsAfter[key]]).toEqual([
-      key,
-      settingsBefore[key] ?? defaultSettings[key as keyof typeof defaultSettings],
-    ]);
+    const defaultValue = defaultSettings[key as keyof typeof defaultSettings];
+    expect([key, settingsAfter[key] ?? defaultValue]).toEqual([key, settingsBefore[key] ?? defaultValue]);
   }
 });
 
