@@ -61,6 +61,8 @@ const cases: Record<string, Values> = {
     ["0", "0"],
     ["0", "0"],
   ],
+  "a removed profile that the other device has refreshed": [target(1, 10), "", target(1, 20), ""],
+  "a removed profile that the other device has replaced": [target(1, 10), "", target(2, 20), target(2, 20)],
   "notes on different players": [
     JSON.stringify([note(1, "a")]),
     JSON.stringify([note(1, "a"), note(2, "mine")]),

@@ -28,7 +28,7 @@ function formatLike(storedValue: Value, content: JsonValue): JsonValue {
   return isUserScriptListEncoded(storedValue) ? encodeUserScriptList(writeJson(content)) : writeJson(content);
 }
 
-function getEntryId(entry: JsonValue): string {
+function getEntryId(entry: Value): string {
   const object = parseContent(entry);
   // Shortcuts that the user has created have an empty original name, and loadouts the item number 0.
   const idKey = object instanceof JsonObject && idKeys.find((key) => object.get(key));
@@ -69,7 +69,8 @@ export function mergeChange(former: Value, mine: Value, theirs: Value, onReplace
   if (isSame(former, theirs) || isSame(mine, theirs)) return mine;
   const [formerContent, myContent, theirContent] = [former, mine, theirs].map(parseContent);
   const [formerTexts, myTexts, theirTexts] = [formerContent, myContent, theirContent].map(getWrittenTexts);
-  if (mine === undefined)
+  // An object is also removed by an empty text, such as the profile of a player who removes their API key.
+  if (mine === undefined || (mine === "" && getEntryId(former) === getEntryId(theirs)))
     return theirTexts!.some((text, index) => text && text !== formerTexts![index]) ? theirs : mine;
   for (const [index, text] of myTexts!.entries()) {
     const [formerText, theirText] = [formerTexts![index], theirTexts![index]];
