@@ -206,6 +206,7 @@ export class NotificationTray {
     );
     runInAction(() => {
       if (isConfirmed) this._setNotificationsDroppingOldest(this.notifications.filter((one) => one !== notification));
+      else if (this.notifications.includes(notification)) this._addNotification(notification);
       this._notificationsBeingAnswered = this._notificationsBeingAnswered.filter((one) => one !== notification);
     });
     if (!isConfirmed && isSamePlayer()) this._showUnconfirmedReply(notification, text);
@@ -283,13 +284,18 @@ export class NotificationTray {
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
-  /** Adds a new notification, or replaces its former version, without moving the reply fields that the user sees. */
+  /**
+   * Adds a new or hidden notification, or replaces its former version, without moving the reply fields that the user
+   * sees.
+   */
   private _addNotification(notification: ShownNotification) {
     const otherNotifications = this.notifications.filter(createFilterExcludingNotification(notification));
     let index = 0;
     if (this.isTrayOpen && this.isReplyFieldOpen) {
-      index = this.notifications.findIndex((other) => !otherNotifications.includes(other));
-      if (index === -1) index = this.notifications.findLastIndex(this._hasReplyField) + 1;
+      const formerVersion = this.visibleNotifications.find((other) => !otherNotifications.includes(other));
+      index = formerVersion
+        ? this.notifications.indexOf(formerVersion)
+        : otherNotifications.findLastIndex(this._hasReplyField) + 1;
     }
     this._setNotificationsDroppingOldest(otherNotifications.toSpliced(index, 0, notification));
   }

@@ -5,6 +5,7 @@ import type { DeviceNotifications } from "../../platform/device_notifications.ts
 import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
 import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { Navigation } from "../navigation.ts";
@@ -305,6 +306,27 @@ test("keeps as many notifications as the host, and the one being replied to in i
   tray.closeTray();
   tray.openTray();
   expect(getIds().slice(0, 3)).toEqual([50, 103, 102]);
+});
+
+test("keeps an open reply field in place when the chat refuses an earlier reply", async () => {
+  recordToasts(() => undefined);
+  const response = Promise.withResolvers<boolean>();
+  registerMock("SendbirdController", { sendMessageWithoutToast: () => response.promise });
+  const tray = new NotificationTray();
+  await tray.start();
+  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
+  for (const id of [1, 2, 3])
+    await platform.notifications.show({ purpose: "chat", id, title: "", body: "", channel: createChannel(), actions });
+  const getVisibleIds = () => tray.visibleNotifications.map(({ id }) => id);
+  const [newestMessage, nextMessage] = tray.notifications;
+  await tray.openReplyField(newestMessage!);
+  tray.setReplyText(newestMessage!, "On my way");
+  const sending = tray.runNotificationAction(newestMessage!, "reply", "On my way");
+  await tray.openReplyField(nextMessage!);
+  expect(getVisibleIds()).toEqual([2, 1]);
+  response.resolve(false);
+  await sending;
+  expect([getVisibleIds(), tray.getReplyText(newestMessage!)]).toEqual([[2, 3, 1], "On my way"]);
 });
 
 test("keeps an alert that arrives while the user dismisses all others", async () => {
