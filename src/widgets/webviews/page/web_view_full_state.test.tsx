@@ -450,6 +450,18 @@ test("loads the visible page again instead of reloading when another page was re
   expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);
 });
 
+test("opens the jail's list instead of repeating a bust when the user reloads the page", async () => {
+  const bustPath = "jailview.php?XID=7&action=rescue&step=breakout1";
+  emitLoadEvent("loadStart", bustPath);
+  emitLoadEvent("loadStop", bustPath);
+  await waitForEvents();
+  await page.reload();
+  expect([webViews.reload.mock.calls, webViews.loadUrl.mock.calls.map(([, url]) => url)]).toEqual([
+    [],
+    [getGameUrl("jailview.php")],
+  ]);
+});
+
 test("opens the address dialog by a long press anywhere on the bottom bar, except on a button with a long press of its own", () => {
   onTestFinished(cleanup);
   const browser = the("WebViewProvider");

@@ -8,7 +8,7 @@ import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
-import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
+import { isAutoLoginUrl, isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
@@ -468,10 +468,14 @@ export class WebViewFullState implements TabPage {
     this.#urlAwaitingLoadStart = url;
   }
 
-  /** Reloads the web page. While another page is loading, that one is requested again. */
+  /**
+   * Reloads the web page. While another page is loading, that one is requested again. After bailing or busting a player
+   * out, opens the jail's list, as a reload would repeat the attempt.
+   */
   async reload() {
     const isOtherPageLoading = this.loadPhase === "requested" && this.#urlAwaitingLoadStart !== "";
-    if (isOtherPageLoading) await this.controller?.view.loadUrl(this.#urlAwaitingLoadStart);
+    const url = isOtherPageLoading ? this.#urlAwaitingLoadStart : this.currentUrl;
+    if (isOtherPageLoading || isJailRescueUrl(url)) await this.controller?.view.loadUrl(replaceJailRescueUrl(url));
     else await this.controller?.view.reload();
   }
 
