@@ -163,13 +163,13 @@ function parseStoredList(storedList: unknown): readonly unknown[] {
 }
 
 /**
- * Returns what a backup of these settings contains, such as "settings, 2 targets and 0 friends". Also names empty lists,
- * because a restore replaces the user's list by them.
+ * Returns what a backup with these settings contains, such as "settings, 2 targets and 0 friends". Also names empty
+ * lists, because a restore replaces the user's list by them.
  */
-export function describeBackupContents(settings: ReadonlyMap<string, unknown>, mode: BackupExportMode): string {
+export function describeBackupContents(backedUpSettings: ReadonlyMap<string, unknown>): string {
   const lists = describedLists
-    .filter(([key]) => settings.has(key) && !(mode === "shareable" && key === "kuvo_playerNotes"))
-    .map(([key, entryName]) => formatCountWithUnit(parseStoredList(settings.get(key)).length, entryName))
+    .filter(([key]) => backedUpSettings.has(key))
+    .map(([key, entryName]) => formatCountWithUnit(parseStoredList(backedUpSettings.get(key)).length, entryName))
     // Keeps each number and its unit on one line.
     .map((text) => text.replaceAll(" ", "\u00a0"));
   return new Intl.ListFormat("en-GB").format(["settings", ...lists]);
@@ -256,13 +256,11 @@ function createXorCipher(key: string) {
   };
 }
 
-/** Returns the content of a backup file. */
-export function createBackupText(
+/** Returns the settings that a backup of this kind contains. */
+export function selectSettingsForBackup(
   storedSettings: ReadonlyMap<string, unknown>,
-  key: string,
   mode: BackupExportMode,
-  now: number,
-): string {
+): Map<string, SettingValue> {
   const backupEntries = new Map(storedSettings as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
     // Adds missing settings with their default values, so that a restore also resets settings that were changed later.
@@ -276,6 +274,17 @@ export function createBackupText(
     clearUserResultsInPlayerLists(backupEntries);
     removeNotes(backupEntries);
   }
+  return backupEntries;
+}
+
+/** Returns the content of a backup file. */
+export function createBackupText(
+  storedSettings: ReadonlyMap<string, unknown>,
+  key: string,
+  mode: BackupExportMode,
+  now: number,
+): string {
+  const backupEntries = selectSettingsForBackup(storedSettings, mode);
   backupEntries.set("_backup_version", currentBackupVersion);
   backupEntries.set("_backup_timestamp", now);
   backupEntries.set("_backup_protection", mode === "shareable" ? "none" : "xor");

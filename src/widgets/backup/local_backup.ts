@@ -11,6 +11,7 @@ import {
   inspectBackup,
   maxBackupBytes,
   readBackup,
+  selectSettingsForBackup,
 } from "../../services/backup/backup_format.ts";
 import { showImportFailedToast } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
@@ -61,8 +62,8 @@ export async function askOptionsAndCreateBackup() {
   const settings = await PrefsDatabase.getAll();
   const backupOptions = await the("Navigation").openDialog("LocalBackupOptionsDialog", {
     contentsByMode: {
-      private: describeBackupContents(settings, "private"),
-      shareable: describeBackupContents(settings, "shareable"),
+      private: describeBackupContents(selectSettingsForBackup(settings, "private")),
+      shareable: describeBackupContents(selectSettingsForBackup(settings, "shareable")),
     },
   });
   if (!backupOptions) return;
@@ -111,7 +112,7 @@ export interface BackupSummary {
 /** Returns what the user should know about a backup before importing it. */
 export const summarizeBackup = (content: BackupContent): BackupSummary => ({
   settingCount: content.entryCount,
-  contents: describeBackupContents(content.settingsToRestore, content.mode),
+  contents: describeBackupContents(content.settingsToRestore),
   isShareable: content.mode === "shareable",
   hasUntrustedScripts: hasUntrustedScripts(content),
   hasUnrestoredPersonalData: content.hasUnrestoredPersonalData,
