@@ -33,7 +33,7 @@ export function browserSection(): SearchableSection {
       view: (
         <NavigationRow
           label="Advanced browser settings"
-          help="Tabs, text size and zoom, user scripts (userscripts), downloads, chat, travel, shops and more"
+          help="Tabs, full screen, text size and zoom, user scripts (userscripts), cache, downloads, chat, travel, shops and more"
           openPage={() => navigation.openPage("SettingsBrowserPage", {})}
         />
       ),

@@ -322,7 +322,7 @@ test("finds rows by label or help text, and whole sections by title", async () =
   expect(getSectionTitles()).toEqual(["TROUBLESHOOTING"]);
   // Shows the whole help text, because a shortened one might not contain the match.
   expect(await screen.findByText(/DNS servers/)).toBeTruthy();
-  for (const browserSetting of ["userscript", "text size", "tabs", "zoom"]) {
+  for (const browserSetting of ["userscript", "text size", "tabs", "zoom", "full screen", "cache"]) {
     searchSettings(browserSetting);
     expect(getSectionTitles()).toEqual(["BROWSER"]);
     expect(findButton("Advanced browser settings")).toBeTruthy();
