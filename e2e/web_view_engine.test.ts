@@ -186,14 +186,17 @@ describe("userscripts", () => {
     site.pages.set("/rewritten", `${body}<script>setTimeout(() => { ${rewriteCode} })</script>`);
     const source = `window.heard = [...(window.heard ?? []), "run " + document.readyState + " " + !window.pageHeardLoad];
       window.addEventListener("load", () => heard.push("listener"));
-      window.onload = () => heard.push("onload");`;
+      window.onload = () => heard.push("onload");
+      document.onreadystatechange = () => heard.push("ready");`;
     const paths = ["/plain", "/new-address", "/rewritten"];
     await views.setScriptsOfAllTabs([
       { name: "end", source, runAt: "end", matches: paths.map((path) => `*://*${path}`) },
     ]);
     for (const path of paths) {
       const id = await openView(path);
-      await waitForResult(id, "[...heard].sort()", ["listener", "onload", "run complete true"]);
+      // A rewritten document is complete at once, without a "readystatechange" event.
+      const readyEvents = path === "/rewritten" ? [] : ["ready"];
+      await waitForResult(id, "[...heard].sort()", ["listener", "onload", ...readyEvents, "run complete true"]);
     }
   });
 

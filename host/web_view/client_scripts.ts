@@ -112,17 +112,18 @@ const runOnceHtmlElementExists = `((run) => new MutationObserver((_, observer) =
 
 /**
  * Calls a function once the document has loaded completely, just before its "load" event, as many userscripts listen for
- * that event. Adds the listener with each new `<html>` element, as a rewritten document loses its listeners.
+ * that event. Others listen for "readystatechange" on the document, so the function is called when that event passes the
+ * window. Adds the listener with each new `<html>` element, as a rewritten document loses its listeners.
  */
 const runOnceBeforeLoadEvent = `((run) => {
   const runIfComplete = () => {
     if (document.readyState !== "complete") return;
-    document.removeEventListener("readystatechange", runIfComplete);
+    window.removeEventListener("readystatechange", runIfComplete, true);
     observer.disconnect();
     run();
   };
   const observer = new MutationObserver(() => {
-    document.addEventListener("readystatechange", runIfComplete);
+    window.addEventListener("readystatechange", runIfComplete, true);
     runIfComplete();
   });
   observer.observe(document, { childList: true });
