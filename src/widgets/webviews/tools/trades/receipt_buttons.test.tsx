@@ -76,8 +76,11 @@ test("keeps a half-typed price while the other player changes the trade, and sen
   fireEvent.change(field, { target: { value: "8500000" } });
   updateTrade({ sitePriceError: "503 Busy" });
   expect(screen.getByText("There is no receipt: 503 Busy")).toBeTruthy();
+  const { tradeSite } = trade;
+  updateTrade({ tradeSite: null });
+  expect(screen.getByText("There is no receipt: The trade is no longer open.")).toBeTruthy();
   // The first item has left the trade, and another one comes before the second.
-  updateTrade({ currentSitePrices: createPrices(3, 2), sitePriceError: "" });
+  updateTrade({ tradeSite, currentSitePrices: createPrices(3, 2), sitePriceError: "" });
   expect([document.activeElement, field.value]).toEqual([field, "8500000"]);
   fireEvent.change(screen.getByLabelText("Item 1: no longer in the trade"), { target: { value: "7" } });
   fireEvent.click(updateButton);

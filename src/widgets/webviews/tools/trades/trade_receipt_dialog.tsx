@@ -26,7 +26,9 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
   const [siteName] = useState(tradeSite?.name ?? "");
   const missingReceiptReason = tradeSite
     ? trade.sitePriceError || trade.totalsCalculationError
-    : "The other player offers no items any more.";
+    : trade.isTradeOpen
+      ? "The other player offers no items any more."
+      : "The trade is no longer open.";
 
   const updateReceipt = async () => {
     const changedPrices = new Map<number, number>();
