@@ -4,6 +4,8 @@ import type { WebSocket } from "ws";
 const minPictureIntervalWithoutInputMs = 1000 / 12;
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
+/** Time that a phone's scroll bar takes to fade out after a swipe. */
+const scrollBarFadeMs = 900;
 const roundTripMeasurementIntervalMs = 5000;
 
 interface FramePacerOptions {
@@ -30,6 +32,8 @@ export class FramePacer {
   private _lastAcknowledgedAt = 0;
   /** When the user last touched or scrolled the page, in milliseconds of `performance.now()`. */
   private _lastUseAt = 0;
+  /** Until when only the scroll bar is likely to change, in milliseconds of `performance.now()`. */
+  private _scrollBarFadesUntil = 0;
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
   private _engineReadyForFrameSince = 0;
   /** Whether the page may have changed since the newest picture without a further picture from the engine. */
@@ -91,6 +95,12 @@ export class FramePacer {
   /** Records that the user touches the page or that the page scrolls. Pictures come faster for a moment. */
   recordPageUse() {
     this._lastUseAt = performance.now();
+    this._scrollBarFadesUntil = 0;
+  }
+
+  /** Holds further pictures back until the scroll bar has faded out, or until the user touches the page again. */
+  waitForScrollBarToFade() {
+    this._scrollBarFadesUntil = performance.now() + scrollBarFadeMs;
   }
 
   acknowledgeDueFrames() {
@@ -102,7 +112,8 @@ export class FramePacer {
       this._unacknowledgedFrameNumbers.length > 0 &&
       this._lastSentPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
-      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + minPictureIntervalWithoutInputMs - now;
+      const nextPictureAt = isAtFullFrameRate ? now : this._lastAcknowledgedAt + minPictureIntervalWithoutInputMs;
+      const waitMs = Math.max(nextPictureAt, this._scrollBarFadesUntil) - now;
       if (waitMs > 0) {
         this._acknowledgementTimer = setTimeout(() => this.acknowledgeDueFrames(), waitMs);
         return;

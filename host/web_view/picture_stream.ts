@@ -242,7 +242,10 @@ export class PictureStream {
   private _reduceResolutionWhileScrolling() {
     if (!this._source) return;
     clearTimeout(this._sharpPictureTimer);
-    this._sharpPictureTimer = setTimeout(() => this._restartScreencast(false), sharpPictureAfterScrollMs);
+    this._sharpPictureTimer = setTimeout(() => {
+      this._restartScreencast(false);
+      if (!this._source?.shownView.hasMouse) this._pacer.waitForScrollBarToFade();
+    }, sharpPictureAfterScrollMs);
     if (!this._source.hasReducedResolution) {
       this._scrollingResolution.onScrollStart();
       this._restartScreencast(true);
