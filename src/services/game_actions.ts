@@ -4,8 +4,28 @@
  */
 let gameActionCount = 0;
 
-/** Call this after every tap on the game's web pages, and after every tool's request that changes something there. */
+/**
+ * Time after which the game has surely carried out an action. Counts only if the web page doesn't report the response,
+ * because the browser has frozen the page.
+ */
+const maxResponseWaitMs = 5000;
+let responseWaitTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Call this after every tap on the game's web pages, and before every tool's request that changes something there. */
 export function recordGameAction() {
+  gameActionCount++;
+  clearTimeout(responseWaitTimer);
+  responseWaitTimer = setTimeout(recordGameResponse, maxResponseWaitMs);
+}
+
+/**
+ * Counts the last action again, as data requested before the game's response may lack the result. Call this whenever a
+ * web page of the game has received data.
+ */
+export function recordGameResponse() {
+  if (responseWaitTimer === undefined) return;
+  clearTimeout(responseWaitTimer);
+  responseWaitTimer = undefined;
   gameActionCount++;
 }
 

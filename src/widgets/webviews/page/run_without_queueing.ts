@@ -1,5 +1,5 @@
 import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/reminder_queue.ts";
-import { recordGameAction } from "../../../services/game_actions.ts";
+import { recordGameAction, recordGameResponse } from "../../../services/game_actions.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
@@ -47,8 +47,7 @@ export async function runScriptUnlessConnectionSlow(
     recordGameAction();
     return await page.runScript(source);
   } finally {
-    // Counts the action again, as data requested while the game was still answering may lack the result.
-    recordGameAction();
+    recordGameResponse();
     clearTimeout(waitingToastTimer);
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);

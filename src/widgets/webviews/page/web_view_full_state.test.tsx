@@ -15,6 +15,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
+import { createGameActionCheck, recordGameAction } from "../../../services/game_actions.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
@@ -124,6 +125,25 @@ test("skips a target in hospital when a series starts, but not when a saved one 
   };
   expect(await getUrlsOpenedAfterCreation(getAttackUrl("11"))).toEqual([getAttackUrl("12")]);
   expect(await getUrlsOpenedAfterCreation(getGameUrl(gymPath))).toEqual([]);
+});
+
+test("refreshes data again that was requested between an action and the game's response", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const isRequestOutdatedAfter = async (event: () => unknown) => {
+    const hasUserActedSinceRequest = createGameActionCheck();
+    event();
+    await vi.advanceTimersByTimeAsync(0);
+    return hasUserActedSinceRequest();
+  };
+  const loadPage = () => emitLoadEvent("loadStart", cityPath);
+  await isRequestOutdatedAfter(loadPage);
+  recordGameAction();
+  expect([await isRequestOutdatedAfter(loadPage), await isRequestOutdatedAfter(loadPage)]).toEqual([true, false]);
+  // A frozen page doesn't report the response.
+  recordGameAction();
+  const wait = () => vi.advanceTimersByTime(5000);
+  expect([await isRequestOutdatedAfter(wait), await isRequestOutdatedAfter(wait)]).toEqual([true, false]);
 });
 
 test("keeps an open menu open when a page loads", async () => {
