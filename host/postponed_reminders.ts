@@ -7,7 +7,7 @@ import type { BarsStatusCooldownsModel } from "../src/models/chaining/bars_statu
 import type { EventWithReminder } from "../src/platform/notifications.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../src/providers/api/api_error.ts";
-import { getPostponedEventTime } from "../src/services/event_times.ts";
+import { getPostponedEventTime, hasStayEnded } from "../src/services/event_times.ts";
 import { clock } from "../src/utils/clock.ts";
 import { withTimeout } from "../src/utils/with_timeout.ts";
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
@@ -49,12 +49,12 @@ function getOrFetchStatus(apiKey: string): StatusRequest["response"] {
 }
 
 /**
- * Asks the game when the event of a due reminder happens. Resolves to the reminder with its new time, or to null if it
- * should be shown now.
+ * Asks the game when the event of a due reminder happens. Resolves to the reminder with its new time, to "obsolete"
+ * if the event has ended early, or to null if the reminder should be shown now.
  */
 export async function findPostponedReminder<T extends { at: number; reminder?: EventWithReminder }>(
   dueReminder: T,
-): Promise<T | null> {
+): Promise<T | "obsolete" | null> {
   const { at, reminder } = dueReminder;
   if (!reminder?.checkedEvent) return null;
   const { playerId, userApiKey } = await readStoredPlayer();
@@ -62,9 +62,10 @@ export async function findPostponedReminder<T extends { at: number; reminder?: E
   if (userApiKey === "" || playerId !== reminder.player) return null;
   const status = await getOrFetchStatus(userApiKey);
   if (!status) return null;
+  const minNewTime = clock.now() + minPostponementMs;
+  // The user may have left hospital or jail in another browser, and must not read that they are about to leave.
+  if (reminder.due > minNewTime && hasStayEnded(reminder.checkedEvent, status)) return "obsolete";
   const due = getPostponedEventTime(reminder.checkedEvent, status) * 1000;
   const newTime = due - (reminder.due - at);
-  return newTime < clock.now() + minPostponementMs
-    ? null
-    : { ...dueReminder, at: newTime, reminder: { ...reminder, due } };
+  return newTime < minNewTime ? null : { ...dueReminder, at: newTime, reminder: { ...reminder, due } };
 }

@@ -17,9 +17,9 @@ export interface BackgroundWorkContext {
   syncClockWithGame(): Promise<unknown>;
   /**
    * Returns a due reminder with a later time if its event was postponed, e.g. because the user has spent energy since.
-   * Null: the reminder should be shown now.
+   * "obsolete": the event has ended early. Null: the reminder should be shown now.
    */
-  findPostponedReminder<T extends HostReminder>(dueReminder: T): Promise<T | null>;
+  findPostponedReminder<T extends HostReminder>(dueReminder: T): Promise<T | "obsolete" | null>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */

@@ -237,12 +237,15 @@ const createStatusResponse = (current: number) =>
       }),
     ),
   );
-/** Signs in player 7, and schedules their reminder for energy in a minute, as notification and as alarm. */
-async function scheduleEnergyReminder(apiKey: string, checkedEvent: CheckedReminderEvent) {
+/**
+ * Signs in player 7, and schedules their reminder for an event in a minute, as notification and as alarm. `msAhead`: how
+ * long before the event it comes.
+ */
+async function scheduleReminder(apiKey: string, checkedEvent: CheckedReminderEvent, msAhead = 0) {
   getBackgroundWorkContext(device.context).findPostponedReminder = findPostponedReminder;
   await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: apiKey, player_id: 7 }));
   const at = noon + minute;
-  const reminder = { purpose: "manual", subject: 101, due: at, player: 7, checkedEvent };
+  const reminder = { purpose: "manual", subject: 101, due: at + msAhead, player: 7, checkedEvent };
   await device.notifications.schedule({ ...createNotification(101, at, "Energy"), reminder });
   await device.alarms.setAlarm({ ...createAlarm("energy", at), reminder });
 }
@@ -261,7 +264,7 @@ test.each<[string, CheckedReminderEvent, () => BarsStatusCooldownsModel | ApiErr
 ])("asks the game once before it shows reminders: %s", async (situation, checkedEvent, getResponse, movedToMinute) => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => getResponse());
   onTestFinished(() => getStatus.mockRestore());
-  await scheduleEnergyReminder(situation, checkedEvent);
+  await scheduleReminder(situation, checkedEvent);
   clock.step(minute);
   await vi.waitFor(async () =>
     expect([await getPendingMinutes(), await getShownTitles()]).toEqual(
@@ -271,11 +274,23 @@ test.each<[string, CheckedReminderEvent, () => BarsStatusCooldownsModel | ApiErr
   expect(getStatus.mock.calls).toEqual([[situation]]);
 });
 
+test("shows no reminder of a release from hospital if the player has left it early", async () => {
+  const status = { status: { state: "Okay" }, states: { hospital_timestamp: 0 }, cooldowns: {} };
+  const response = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(status)));
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(response);
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleReminder("healed", { name: "hospital" }, minute);
+  clock.step(minute);
+  await vi.waitFor(async () => expect(await getPendingMinutes()).toEqual([]));
+  await new Promise((done) => setTimeout(done, 20));
+  expect(await getShownTitles()).toEqual([]);
+});
+
 test("leaves other notifications, and the user's changes, alone while the game is answering", async () => {
   const response = Promise.withResolvers<BarsStatusCooldownsModel>();
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(response.promise);
   onTestFinished(() => getStatus.mockRestore());
-  await scheduleEnergyReminder("slow", { name: "energy" });
+  await scheduleReminder("slow", { name: "energy" });
   await device.notifications.schedule(createNotification(1, noon + minute, "chain"));
   clock.step(minute);
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["chain"]));
@@ -289,7 +304,7 @@ test("leaves other notifications, and the user's changes, alone while the game i
 test("shows a reminder without a request if another player has signed in", async () => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
   onTestFinished(() => getStatus.mockRestore());
-  await scheduleEnergyReminder("key", { name: "energy" });
+  await scheduleReminder("key", { name: "energy" });
   await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: "other key", player_id: 8 }));
   clock.step(minute);
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Energy", "Alarm"]));

@@ -20,6 +20,7 @@ interface ScheduledEntry {
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
+type PostponedEntry = { at: number } | "obsolete" | null;
 interface EntryKindOptions<T> {
   /**
    * Returns how far ahead an entry with this data can be planned. An entry that is further ahead was planned before the
@@ -27,10 +28,11 @@ interface EntryKindOptions<T> {
    */
   getMaxPlanAheadMs?(what: T): number;
   /**
-   * Finds out whether a due entry has to wait longer. Resolves to its data with the new time, or to null if the entry is
-   * really due. Returns undefined if there is nothing to find out. Other entries don't wait for the result.
+   * Finds out whether a due entry has to wait longer. Resolves to its data with the new time, to "obsolete" if the entry
+   * should be removed, or to null if the entry is really due. Returns undefined if there is nothing to find out. Other
+   * entries don't wait for the result.
    */
-  findPostponed?(what: T): Promise<{ at: number } | null> | undefined;
+  findPostponed?(what: T): Promise<PostponedEntry> | undefined;
 }
 interface EntryKindHandler<T> extends EntryKindOptions<T> {
   deliver: DeliverEntry<T>;
@@ -171,14 +173,18 @@ export class Schedule {
     return true;
   }
 
-  /** Moves the entry to its new time, unless it was cancelled or rescheduled meanwhile, or else delivers it. */
-  private async _moveIfPostponed(key: string, entry: ScheduledEntry, postponedPromise: Promise<{ at: number } | null>) {
+  /**
+   * Moves the entry to its new time or removes it, unless it was cancelled or rescheduled meanwhile, or else delivers it.
+   */
+  private async _moveIfPostponed(key: string, entry: ScheduledEntry, postponedPromise: Promise<PostponedEntry>) {
     try {
       const what = await postponedPromise;
       if (what)
-        await this._store.updateValues(
-          (all) => void (all.get(key) === entry && all.set(key, { ...entry, at: what.at, what })),
-        );
+        await this._store.updateValues((all) => {
+          if (all.get(key) !== entry) return;
+          if (what === "obsolete") all.delete(key);
+          else all.set(key, { ...entry, at: what.at, what });
+        });
     } finally {
       this._isCheckRunningByEntry.set(entry, false);
       this._startDeliveringDueEntries();

@@ -89,6 +89,10 @@ export const postponableEventTimeGetters = {
   (profile: ProfileWithEventTimes, chosenLevel?: number) => SecondsOrUnknown
 >;
 
+/** Returns whether the event is the end of a stay in hospital or jail, and the user isn't there any more. */
+export const hasStayEnded = ({ name }: CheckedReminderEvent, profile: ProfileWithEventTimes) =>
+  (name === "hospital" || name === "jail") && postponableEventTimeGetters[name](profile) === 0;
+
 /**
  * How long a reminder waits if its bar is above the maximum, e.g. after an energy drink. The bar can only fill up again
  * after the user has spent some of it, and nobody tells when that happens.
