@@ -5,6 +5,7 @@ import { recordGameAction } from "../../services/game_actions.ts";
 import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+import { OwnReminders } from "./own_reminders.ts";
 import { ownStatusFeature } from "./register.ts";
 
 const createStatus = (factionId: number) =>
@@ -26,7 +27,7 @@ test("notices a new faction and company by one request while the dashboard is co
   expect([user.factionId, user.companyId, getStatus.mock.calls.length]).toEqual([5, 6, 1]);
 });
 
-test("fetches the status when the app is hidden after an action in the game, despite a running request", async () => {
+test("fetches the status for a reminder when the app is hidden after an action in the game, despite a running request", async () => {
   const app = await createTestApp();
   onTestFinished(async () => {
     vi.restoreAllMocks();
@@ -38,9 +39,13 @@ test("fetches the status when the app is hidden after an action in the game, des
   for (const { promise } of responses) getStatus.mockReturnValueOnce(promise);
   const status = the("OwnStatusController");
   const firstRequest = status.fetchStatus();
+  const hasReminder = vi.spyOn(OwnReminders.prototype, "hasReminderDependingOnStatus", "get").mockReturnValue(true);
+  ownStatusFeature.onAppPaused();
+  recordGameAction();
+  hasReminder.mockReturnValue(false);
   ownStatusFeature.onAppPaused();
   expect(getStatus).toHaveBeenCalledTimes(1);
-  recordGameAction();
+  hasReminder.mockReturnValue(true);
   ownStatusFeature.onAppPaused();
   ownStatusFeature.onAppPaused();
   await vi.waitFor(() => expect(getStatus).toHaveBeenCalledTimes(2));

@@ -34,7 +34,7 @@ export const ownStatusFeature = {
     const status = the("OwnStatusController");
     status.setFetchingPaused(true);
     // Moves the reminders: the user may have spent their energy and locked the phone right after the last tap.
-    unawaited(status.refreshAfterGameAction, "own status");
+    if (status.ownReminders.hasReminderDependingOnStatus) unawaited(status.refreshAfterGameAction, "own status");
   },
   onAppResumed: () => the("OwnStatusController").setFetchingPaused(false),
   onSignInOrOut() {
