@@ -1,5 +1,5 @@
 import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/reminder_queue.ts";
-import { recordGameAction, recordGameResponse } from "../../../services/game_actions.ts";
+import { recordGameAction } from "../../../services/game_actions.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
@@ -47,7 +47,8 @@ export async function runScriptUnlessConnectionSlow(
     recordGameAction();
     return await page.runScript(source);
   } finally {
-    recordGameResponse();
+    // Counts the action again, as the script may have waited for the connection or for a loading web page.
+    recordGameAction();
     clearTimeout(waitingToastTimer);
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);

@@ -41,4 +41,8 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
   return { page, reader, executedScripts, loadedUrls };
 }
 
-export const runScriptInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();
+/** Runs a script in the test's document. Like the engine, doesn't wait for the result of an async function. */
+export async function runScriptInTestDocument(source: string): Promise<unknown> {
+  const result: unknown = new Function(`return ${source}`)();
+  return result instanceof Promise ? null : result;
+}

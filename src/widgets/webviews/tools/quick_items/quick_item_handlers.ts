@@ -1,8 +1,10 @@
-import { the } from "../../../../config/registry.ts";
+import { find, the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebPageCallHandler } from "../../../../providers/web_view/view_handlers.ts";
+import { recordGameResponse } from "../../../../services/game_actions.ts";
 import { isNonArrayObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
 import { createLoggedErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
 
 interface ItemCountUpdaterMethods {
@@ -52,6 +54,20 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountUpda
   return { status: result === "added" ? "success" : result };
 }
 
+/** Delay between the game's response about an item and the request for the status, which several quick taps share. */
+const statusRefreshDelayMs = 300;
+let statusRefreshTimer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Refreshes the user's status after they have used an item. The countdown beside the page would otherwise still show the
+ * former end of a hospital stay, and the user would take one medical item too many.
+ */
+function refreshStatusSoon() {
+  clearTimeout(statusRefreshTimer);
+  const refreshNow = () => unawaited(async () => find("OwnStatusController")?.refreshAfterGameAction(), "own status");
+  statusRefreshTimer = setTimeout(refreshNow, statusRefreshDelayMs);
+}
+
 /** Handlers that the quick item scripts in the game's web pages call. */
 export const createQuickItemPageHandlers = (
   picker: { onPickerTurnedOnOrOff(isOn: boolean): void },
@@ -74,6 +90,10 @@ export const createQuickItemPageHandlers = (
       if (quantity === null) return;
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
       await the("QuickItemsProvider").updateQuantity(requestedName, quantity, isGrouped);
+    },
+    quickItemAnswered() {
+      recordGameResponse();
+      refreshStatusSoon();
     },
     async updateQuickItemInstanceId([item, id]) {
       const [number, instanceId] = [toUnsignedIntegerOrNull(item), toTextOrEmpty(id)];

@@ -116,20 +116,26 @@ test("sends one request for each tap and shows the game's response in the page",
   ]);
 });
 
-test("refreshes the player's status once after several quick taps on an item", async () => {
+test("refreshes the player's status once after the game's responses to several quick taps on an item", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   cleanups.push(() => vi.useRealTimers());
   const refreshAfterGameAction = vi.fn();
   registerMock("OwnStatusController", { refreshAfterGameAction });
   const panel = await openPanel(quickItemsModule, "item.php");
   panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  const sendWithoutDelay = fetch;
+  vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
+    await new Promise((done) => setTimeout(done, 1000));
+    return sendWithoutDelay(...request);
+  });
   const hasActedInGame = createGameActionCheck();
   for (let n = 0; n < 3; n++) {
     await panel.tap("Tea");
     await vi.advanceTimersByTimeAsync(200);
   }
+  await vi.advanceTimersByTimeAsync(800);
   expect([sentRequests.length, hasActedInGame(), refreshAfterGameAction.mock.calls.length]).toEqual([3, true, 0]);
-  await vi.advanceTimersByTimeAsync(200);
+  await vi.advanceTimersByTimeAsync(300);
   expect(refreshAfterGameAction).toHaveBeenCalledOnce();
 });
 

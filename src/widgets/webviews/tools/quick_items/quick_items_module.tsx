@@ -1,7 +1,7 @@
 import { mdiLightningBolt } from "@mdi/js";
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { find, the } from "../../../../config/registry.ts";
+import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import "../../../../providers/quick_items/quick_items_provider.ts";
@@ -15,26 +15,9 @@ import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemPageHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
 
-/** Delay between the game's response about an item and the request for the status, which several quick taps share. */
-const statusRefreshDelayMs = 300;
-let statusRefreshTimer: ReturnType<typeof setTimeout> | undefined;
-
-/**
- * Refreshes the user's status after they have used an item. The countdown beside the page would otherwise still show the
- * former end of a hospital stay, and the user would take one medical item too many.
- */
-function refreshStatusSoon() {
-  clearTimeout(statusRefreshTimer);
-  const refreshNow = () => unawaited(async () => find("OwnStatusController")?.refreshAfterGameAction(), "own status");
-  statusRefreshTimer = setTimeout(refreshNow, statusRefreshDelayMs);
-}
-
 function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseItemScript(item, owner);
-  if (script) {
-    const usage = runScriptUnlessConnectionSlow(page, script).finally(refreshStatusSoon);
-    return unawaited(usage, "quick item");
-  }
+  if (script) return unawaited(runScriptUnlessConnectionSlow(page, script), "quick item");
   const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
   showBrowserToast({ text, color: toastPalette.orange, seconds: 4 });
 }

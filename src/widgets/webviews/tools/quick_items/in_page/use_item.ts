@@ -29,6 +29,7 @@ export async function useItem(
       formFields.id = id;
     }
     const reply = await sendTapRequest(path, formFields);
+    void callApp("quickItemAnswered");
     if (reply === null) return;
     if (reply.includes("Wrong itemID")) return showError("Wrong item ID - please update your quick items!");
     if (formFields.action === "equip") refreshEquippedItems();
