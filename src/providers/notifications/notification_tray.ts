@@ -88,8 +88,14 @@ export class NotificationTray {
     });
     platform().on("notification.shown", this._addNotification);
     platform().on("notification.gone", (removed) => {
-      if (!this.notifications.every(createFilterExcludingNotification(removed)))
-        this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(removed)));
+      const removedNotifications = this.notifications.filter((one) => !createFilterExcludingNotification(removed)(one));
+      if (removedNotifications.length === 0) return;
+      // Keeps the notification while the user types a reply, as the reply's field could otherwise move up.
+      void when(
+        () => !this.isTrayOpen || !this.isReplyFieldOpen,
+        () =>
+          this._setNotificationsDroppingOldest(this.notifications.filter((one) => !removedNotifications.includes(one))),
+      );
     });
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenKeys] = await Promise.all([

@@ -329,6 +329,23 @@ test("keeps an open reply field in place when the chat refuses an earlier reply"
   expect([getVisibleIds(), tray.getReplyText(newestMessage!)]).toEqual([[2, 3, 1], "On my way"]);
 });
 
+test("keeps a notification that has ended above an open reply field until the user has finished", async () => {
+  const tray = new NotificationTray();
+  await tray.start();
+  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
+  for (const id of [1, 2])
+    await platform.notifications.show({ purpose: "chat", id, title: "", body: "", channel: createChannel(), actions });
+  const getVisibleIds = () => tray.visibleNotifications.map(({ id }) => id);
+  const message = tray.notifications[1]!;
+  tray.openTray();
+  await tray.openReplyField(message);
+  tray.setReplyText(message, "On my way");
+  await platform.notifications.cancel("chat", 2);
+  expect(getVisibleIds()).toEqual([2, 1]);
+  tray.closeTray();
+  expect(getVisibleIds()).toEqual([1]);
+});
+
 test("keeps an alert that arrives while the user dismisses all others", async () => {
   const showNotification = (id: number) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: createChannel() });
