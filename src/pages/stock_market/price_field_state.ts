@@ -93,11 +93,11 @@ export class PriceFieldState {
       : alertPrice >= this.#currentPrice || alertPrice <= 0;
   }
 
-  /** Replaces the typed text. Anything after a valid number is removed, and a third decimal unless it is ambiguous. */
+  /** Replaces the typed text. Spaces and anything after a valid number are removed, and a third decimal unless it is ambiguous. */
   setTypedText(text: string) {
     this.errorMessage = "";
     this._priceBeforeUnitChange = null;
-    const typedNumber = inputPatternsForGainAndLoss[this.alertType].exec(text)?.[0] ?? "";
+    const typedNumber = inputPatternsForGainAndLoss[this.alertType].exec(text.replace(/\s/g, ""))?.[0] ?? "";
     const isAmbiguous = !this.isTypedInPercent && mayContainThousandsSeparator(typedNumber, this.#currentPrice);
     const number = isAmbiguous ? typedNumber : typedNumber.replace(/([.,]\d\d)\d$/, "$1");
     const requiredSign = this.alertType === "gain" ? "+" : "-";

@@ -52,6 +52,7 @@ test.each([
   ["1,150", "1,150", "Unclear: type 1150 or 1.15!"],
   ["1.150", "1.150", "Unclear: type 1150 or 1.15!"],
   ["1150", "1150", ""],
+  ["1 150", "1150", ""],
   ["1,15", "1,15", ""],
   ["100,255", "100,25", ""],
 ])("refuses a price of which the user may mean a thousand times as much: %s", (typedPrice, text, error) => {
