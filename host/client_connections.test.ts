@@ -17,7 +17,7 @@ import { type ConnectionState, HostConnection, type HostConnectionOptions } from
 import type { HostServices } from "../src/platform/host_services.ts";
 import type { PlatformEvents } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import type { SettingChange } from "../src/platform/settings_cache.ts";
+import type { UnsavedSetting } from "../src/platform/settings_cache.ts";
 import { clock } from "../src/utils/clock.ts";
 import { ClientConnections } from "./client_connections.ts";
 import { createTestPlatform, type TestPlatform } from "./testing.ts";
@@ -30,7 +30,7 @@ let url: string;
 let hostSockets: HostSocket[];
 let clients: HostConnection[];
 /** The changes of settings that the client has last kept in its browser. */
-let keptSettings: readonly SettingChange[];
+let keptSettings: readonly UnsavedSetting[];
 const getKeptValues = () => keptSettings.map(({ key, value }) => [key, value]);
 
 function startHost(services: Partial<HostServices> = {}, importBackupIfScheduled?: () => Promise<unknown>) {

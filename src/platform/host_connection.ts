@@ -23,7 +23,7 @@ import {
 import { getHostServiceRules, type HostServices } from "./host_services.ts";
 import type { Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
-import { type SettingChange, SettingsCache } from "./settings_cache.ts";
+import { SettingsCache, type UnsavedSetting } from "./settings_cache.ts";
 import { isCallAllowedWhileWaiting } from "./shared_sounds.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
 
@@ -104,10 +104,10 @@ export interface HostConnectionOptions {
   hasUserJustOpenedClient: boolean;
   clientDevice: ClientDevice;
   /**
-   * Keeps the changes of settings that the host may not have stored, in place of those that were kept before. This
-   * browser's next client sends them.
+   * Keeps the settings that the host may not have stored, in place of those that were kept before. This browser's next
+   * client sends them.
    */
-  keepUnsavedSettings?(changes: readonly SettingChange[]): void;
+  keepUnsavedSettings?(settings: readonly UnsavedSetting[]): void;
 }
 
 /** The client's side of the connection to the host. */

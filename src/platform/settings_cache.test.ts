@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { PlatformError } from "./platform_error.ts";
-import { type SettingChange, SettingsCache } from "./settings_cache.ts";
+import { SettingsCache, type UnsavedSetting } from "./settings_cache.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
 /** A simulated host that answers calls in their order, but only when `answerCalls` is called. */
@@ -72,7 +72,7 @@ test("sends changes at once and in order, without waiting for answers", async ()
 test("keeps changes in the browser until the host has stored them", async () => {
   vi.useFakeTimers();
   const host = createSlowHost({ a: 1, b: 1, c: 1 });
-  const keptChanges: (readonly SettingChange[])[] = [];
+  const keptChanges: (readonly UnsavedSetting[])[] = [];
   const cache = new SettingsCache(host.store, (changes) => keptChanges.push(changes));
   const answerCalls = () => Promise.all([host.answer(), vi.advanceTimersByTimeAsync(0)]);
   void cache.get("a");
@@ -85,8 +85,8 @@ test("keeps changes in the browser until the host has stored them", async () => 
   await vi.advanceTimersByTimeAsync(1000);
   expect(keptChanges.splice(0)).toEqual([
     [
-      { key: "a", formerValue: 1, value: 3 },
-      { key: "b", formerValue: 1, value: undefined },
+      { key: "a", formerValues: [1, 2], value: 3 },
+      { key: "b", formerValues: [1], value: undefined },
     ],
   ]);
   cache.canHostWriteToDisk = false;

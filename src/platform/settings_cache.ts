@@ -3,11 +3,16 @@ import { hasErrorKind } from "./platform_error.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
 /** A changed setting. An undefined value means that the setting doesn't exist. */
-export interface SettingChange {
+interface SettingChange {
   key: string;
-  /** The value that this client knew before. */
   formerValue: unknown;
   value: SettingValue | undefined;
+}
+
+/** A setting whose newest value the host may not have stored. */
+export interface UnsavedSetting extends Omit<SettingChange, "formerValue"> {
+  /** The values before, oldest first. The host may have stored any of them. */
+  formerValues: readonly unknown[];
 }
 
 type SettingValues = Map<string, unknown>;
@@ -31,7 +36,7 @@ function applyChanges(values: SettingValues, changes: readonly SettingChange[]) 
  */
 export class SettingsCache implements SettingsStore {
   private readonly _hostStore: SettingsStore;
-  private readonly _keepInBrowser: (changes: readonly SettingChange[]) => void;
+  private readonly _keepInBrowser: (settings: readonly UnsavedSetting[]) => void;
   private _values: SettingValues | undefined;
   private _pendingLoad: Promise<SettingValues> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
@@ -42,7 +47,7 @@ export class SettingsCache implements SettingsStore {
   private _hasChangesInBrowser = false;
   private _keepTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(hostStore: SettingsStore, keepInBrowser: (changes: readonly SettingChange[]) => void = () => undefined) {
+  constructor(hostStore: SettingsStore, keepInBrowser: SettingsCache["_keepInBrowser"] = () => undefined) {
     this._hostStore = hostStore;
     this._keepInBrowser = keepInBrowser;
     onClientHiddenOrClosed(this._keepUnsavedChanges);
@@ -121,13 +126,13 @@ export class SettingsCache implements SettingsStore {
   private readonly _keepUnsavedChanges = () => {
     clearTimeout(this._keepTimer);
     this._keepTimer = undefined;
-    const changesByKey = new Map<string, SettingChange>();
-    for (const change of [...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()]) {
-      const { formerValue } = changesByKey.get(change.key) ?? change;
-      changesByKey.set(change.key, { ...change, formerValue });
+    const unsavedSettings = new Map<string, UnsavedSetting>();
+    for (const { key, formerValue, value } of [...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()]) {
+      const { formerValues = [] } = unsavedSettings.get(key) ?? {};
+      unsavedSettings.set(key, { key, formerValues: [...formerValues, formerValue], value });
     }
-    if (changesByKey.size === 0 && !this._hasChangesInBrowser) return;
-    this._hasChangesInBrowser = changesByKey.size > 0;
-    this._keepInBrowser([...changesByKey.values()]);
+    if (unsavedSettings.size === 0 && !this._hasChangesInBrowser) return;
+    this._hasChangesInBrowser = unsavedSettings.size > 0;
+    this._keepInBrowser([...unsavedSettings.values()]);
   };
 }

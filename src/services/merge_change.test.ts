@@ -93,19 +93,32 @@ const cases: Record<string, Values> = {
 
 test.each(Object.entries(cases))("merges %s", (_, [former, mine, theirs, merged, replacedTexts = []]) => {
   const texts: string[] = [];
-  const mergeInto = (one: unknown, other: unknown) =>
-    mergeChange(one as never, other as never, theirs as never, (text) => texts.push(text));
-  expect(mergeInto(former, mine)).toEqual(merged);
+  const mergeIntoTheirs = ([one, other]: readonly unknown[]) =>
+    mergeChange([one as never], other as never, theirs as never, (text) => texts.push(text));
+  expect(mergeIntoTheirs([former, mine])).toEqual(merged);
   expect(texts).toEqual(replacedTexts);
   // The shortened form has the same effect.
-  expect(mergeInto(...omitUnchangedEntries(former as never, mine as never))).toEqual(merged);
+  expect(mergeIntoTheirs(omitUnchangedEntries([former, mine] as never))).toEqual(merged);
+});
+
+test.each([
+  ["", "first", "second"],
+  ["a", "first", "second"],
+])("knows its own earlier texts if the host has stored only some of them: %j, %j, %j", (...texts) => {
+  const versions = texts.map((text) => JSON.stringify(text ? [note(1, text)] : []));
+  for (const stored of versions)
+    expect(mergeChange(versions.slice(0, -1), versions.at(-1), stored, expect.unreachable)).toBe(versions.at(-1));
+  const replacedTexts: string[] = [];
+  const theirs = JSON.stringify([note(1, "theirs")]);
+  expect(mergeChange(versions.slice(0, -1), versions.at(-1), theirs, (text) => replacedTexts.push(text))).toBe(theirs);
+  expect(replacedTexts).toEqual(["second"]);
 });
 
 test("shortens a change of an encoded list to the changed scripts", () => {
   const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
   const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));
-  const [former, mine] = omitUnchangedEntries(encode(one!, two!), encode(one!, changedTwo!));
+  const [former, mine] = omitUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)]);
   expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([[two], [changedTwo]]);
-  const merged = mergeChange(former, mine, encode(one!, two!, { ...three!, name: "3" }), () => undefined);
+  const merged = mergeChange([former], mine, encode(one!, two!, { ...three!, name: "3" }), () => undefined);
   expect(JSON.parse(decodeUserScriptList(String(merged)))).toEqual([one, changedTwo, { ...three!, name: "3" }]);
 });

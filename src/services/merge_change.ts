@@ -55,53 +55,66 @@ const getCommonIds = (entries: Map<string, JsonValue>, others: Map<string, JsonV
 const createContent = (entries: JsonValue[], isList: boolean): JsonValue =>
   isList ? entries : new JsonObject(entries as [string, JsonValue][]);
 
-const getWrittenTexts = (content: Value): Value[] =>
-  content instanceof JsonObject ? writtenTextKeys.map((key) => content.get(key)) : [];
+const getField = (content: Value, key: string): Value => (content instanceof JsonObject ? content.get(key) : undefined);
 
 /**
- * Applies the change from `former` to `mine` to `theirs`, which another device may have changed as well. Lists and objects
- * are merged entry by entry. A removed entry stays removed, unless the other device has written a new text there. Of a
- * value or an order that both devices have changed, `theirs` stays; `onReplacedText` then gets each text by the user that
- * is lost.
+ * Applies the change from `formers` to `mine` to `theirs`, which another device may have changed as well. `formers` are
+ * all values that this device had before, oldest first: the host may have stored any of them. Lists and objects are merged
+ * entry by entry. A removed entry stays removed, unless the other device has written a new text there. Of a value or an
+ * order that both devices have changed, `theirs` stays; `onReplacedText` then gets each text by the user that is lost.
  */
-export function mergeChange(former: Value, mine: Value, theirs: Value, onReplacedText: (text: string) => void): Value {
-  if (isSame(former, mine)) return theirs;
-  if (isSame(former, theirs) || isSame(mine, theirs)) return mine;
-  const [formerContent, myContent, theirContent] = [former, mine, theirs].map(parseContent);
-  const [formerTexts, myTexts, theirTexts] = [formerContent, myContent, theirContent].map(getWrittenTexts);
+export function mergeChange(
+  formers: readonly Value[],
+  mine: Value,
+  theirs: Value,
+  onReplacedText: (text: string) => void,
+): Value {
+  if ([...formers, mine].some((version) => isSame(version, theirs))) return mine;
+  if (isSame(formers[0], mine)) return theirs;
+  const formerContents = formers.map(parseContent);
+  const [myContent, theirContent] = [mine, theirs].map(parseContent);
+  const isFormerText = (key: string, text: Value) => formerContents.some((content) => getField(content, key) === text);
+  const hasNewText = (content: Value, key: string) => {
+    const text = getField(content, key);
+    return Boolean(text) && !isFormerText(key, text);
+  };
   // An object is also removed by an empty text, such as the profile of a player who removes their API key.
-  if (mine === undefined || (mine === "" && getEntryId(former) === getEntryId(theirs)))
-    return theirTexts!.some((text, index) => text && text !== formerTexts![index]) ? theirs : mine;
-  for (const [index, text] of myTexts!.entries()) {
-    const [formerText, theirText] = [formerTexts![index], theirTexts![index]];
-    if (text && text !== formerText && text !== theirText && theirText !== formerText) onReplacedText(String(text));
+  const isRemoved =
+    mine === undefined || (mine === "" && formers.some((one) => getEntryId(one) === getEntryId(theirs)));
+  if (isRemoved) return writtenTextKeys.some((key) => hasNewText(theirContent, key)) ? theirs : mine;
+  for (const key of writtenTextKeys) {
+    const [myText, theirText] = [getField(myContent, key), getField(theirContent, key)];
+    if (hasNewText(myContent, key) && myText !== theirText && !isFormerText(key, theirText))
+      onReplacedText(String(myText));
   }
   const [myEntries, theirEntries] = [getEntries(myContent), getEntries(theirContent)];
   const isList = Array.isArray(theirContent);
   if (!myEntries || !theirEntries || Array.isArray(myContent) !== isList) return theirs;
-  const formerEntries = getEntries(formerContent) ?? new Map<string, JsonValue>();
-  const hasMovedEntries = (entries: Map<string, JsonValue>) =>
-    getCommonIds(entries, formerEntries).join() !== getCommonIds(formerEntries, entries).join();
-  const isMyOrderNewer = hasMovedEntries(myEntries) && !hasMovedEntries(theirEntries);
+  const formerEntries = formerContents.map((content) => getEntries(content) ?? new Map<string, JsonValue>());
+  const hasMovedEntries = (entries: Map<string, JsonValue>, former: Map<string, JsonValue>) =>
+    getCommonIds(entries, former).join() !== getCommonIds(former, entries).join();
+  const isMyOrderNewer =
+    hasMovedEntries(myEntries, formerEntries[0]!) && !formerEntries.every((one) => hasMovedEntries(theirEntries, one));
   const entriesInOrder = isMyOrderNewer ? [myEntries, theirEntries] : [theirEntries, myEntries];
   const ids = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
   const mergedEntries = [...ids].flatMap((id): JsonValue[] => {
-    const entry = mergeChange(formerEntries.get(id), myEntries.get(id), theirEntries.get(id), onReplacedText);
+    const formerVersions = formerEntries.map((entries) => entries.get(id));
+    const entry = mergeChange(formerVersions, myEntries.get(id), theirEntries.get(id), onReplacedText);
     return entry === undefined ? [] : [isList ? entry : [id, entry]];
   });
   return formatLike(theirs, createContent(mergedEntries, isList));
 }
 
 /**
- * Removes the entries that are equal in both values, so that a small change of a long list needs little space.
- * `mergeChange` gives the same result with the returned values, but adds new entries at the end. Returns the values
+ * Removes the entries that are equal in all versions of a value, so that a small change of a long list needs little space.
+ * `mergeChange` gives the same result with the returned versions, but adds new entries at the end. Returns the versions
  * unchanged if entries have moved.
  */
-export function omitUnchangedEntries(former: Value, mine: Value): [former: Value, mine: Value] {
-  const contents = [former, mine].map(parseContent);
+export function omitUnchangedEntries(versions: readonly Value[]): readonly Value[] {
+  const contents = versions.map(parseContent);
   const isList = contents.every(Array.isArray);
-  if (!isList && !contents.every((content) => content instanceof JsonObject)) return [former, mine];
-  const [formerEntries, myEntries] = contents.map(
+  if (!isList && !contents.every((content) => content instanceof JsonObject)) return versions;
+  const entriesByText = contents.map(
     (content) =>
       new Map(
         [...(content as Iterable<JsonValue>)].map((entry) => [
@@ -109,14 +122,18 @@ export function omitUnchangedEntries(former: Value, mine: Value): [former: Value
           entry,
         ]),
       ),
-  ) as [Map<string, JsonValue>, Map<string, JsonValue>];
-  const hasRepeatedEntries = isList && formerEntries.size + myEntries.size < contents.flat().length;
-  const unchangedEntries = [...myEntries.keys()].filter((text) => formerEntries.has(text));
-  const unchangedEntriesBefore = [...formerEntries.keys()].filter((text) => myEntries.has(text));
-  if (hasRepeatedEntries || unchangedEntriesBefore.some((text, index) => text !== unchangedEntries[index]))
-    return [former, mine];
-  for (const text of unchangedEntries) for (const entries of [formerEntries, myEntries]) entries.delete(text);
-  const createShortened = (storedValue: Value, entries: Map<string, JsonValue>) =>
-    formatLike(storedValue, createContent([...entries.values()], isList));
-  return [createShortened(former, formerEntries), createShortened(mine, myEntries)];
+  );
+  const hasRepeatedEntries = entriesByText.some(({ size }, index) => isList && size < (contents[index] as []).length);
+  const isInAllVersions = (text: string) => entriesByText.every((entries) => entries.has(text));
+  const [unchangedTexts, ...laterUnchangedTexts] = entriesByText.map((entries) =>
+    [...entries.keys()].filter(isInAllVersions),
+  );
+  const hasMovedEntries = laterUnchangedTexts.some((texts) =>
+    texts.some((text, index) => text !== unchangedTexts![index]),
+  );
+  if (hasRepeatedEntries || hasMovedEntries) return versions;
+  for (const text of unchangedTexts!) for (const entries of entriesByText) entries.delete(text);
+  return versions.map((version, index) =>
+    formatLike(version, createContent([...entriesByText[index]!.values()], isList)),
+  );
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { platform } from "../platform/platform.ts";
-import type { SettingChange } from "../platform/settings_cache.ts";
+import type { UnsavedSetting } from "../platform/settings_cache.ts";
 import { createTestApp, registerMock } from "../testing.ts";
 import { getGameName, keepUnsavedSettings, mergeUnsavedSettings, replacedTextsStream } from "./unsaved_settings.ts";
 
@@ -11,10 +11,14 @@ test("stores what the user changed offline, together with what another device ha
   await createTestApp();
   registerMock("UserController", { playerId: 7 });
   const { settings } = platform();
-  const changes: SettingChange[] = [
-    { key: "kuvo_theme", formerValue: "light", value: "dark" },
-    { key: "kuvo_playerNotes", formerValue: createNotes(["1", ""]), value: createNotes(["1", "mine"], ["2", "new"]) },
-    { key: "kuvo_trades", formerValue: undefined, value: "a trade of player 7" },
+  const changes: UnsavedSetting[] = [
+    { key: "kuvo_theme", formerValues: ["light"], value: "dark" },
+    {
+      key: "kuvo_playerNotes",
+      formerValues: [createNotes(["1", ""])],
+      value: createNotes(["1", "mine"], ["2", "new"]),
+    },
+    { key: "kuvo_trades", formerValues: [undefined], value: "a trade of player 7" },
   ];
   keepUnsavedSettings(changes);
   await settings.putAll([
@@ -36,8 +40,11 @@ test("stores what the user changed offline, together with what another device ha
 
 test("stores unsaved data of a player who has removed their API key on another device", async () => {
   await createTestApp();
-  const changes = [["kuvo_trades", null, "a trade of player 7"]];
-  localStorage.setItem("kuvo_unsavedSettings 1", JSON.stringify({ game: getGameName(), player: 7, changes }));
+  const unsavedSettings = [["kuvo_trades", null, "a trade of player 7"]];
+  localStorage.setItem(
+    "kuvo_unsavedSettings 1",
+    JSON.stringify({ game: getGameName(), player: 7, settings: unsavedSettings }),
+  );
   const { settings } = platform();
   await settings.putAll([
     ["kuvo_alternativeKeysPlayer", 7],

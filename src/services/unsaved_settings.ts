@@ -1,6 +1,6 @@
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
-import type { SettingChange } from "../platform/settings_cache.ts";
+import type { UnsavedSetting } from "../platform/settings_cache.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
@@ -14,11 +14,11 @@ import { defaultAccountSettings } from "./prefs_table.ts";
 /** Key of a client's changes in the browser's storage, followed by when that client was loaded. */
 const storageKeyPrefix = "kuvo_unsavedSettings ";
 const getStorageKey = () => storageKeyPrefix + performance.timeOrigin;
-/** Number of characters from which a changed list is kept without its unchanged entries. */
+/** Number of characters from which the versions of a list are kept without their unchanged entries. */
 const minShortenedLength = 20_000;
 
-/** Changes that a client has kept. Null stands for a setting that doesn't exist. */
-type KeptChange = [key: string, formerValue: JsonValue, value: JsonValue];
+/** A setting that a client has kept, with its values from the oldest to the newest. Null: the setting didn't exist. */
+type KeptSetting = [key: string, ...versions: JsonValue[]];
 
 const replacedTextsStorage = createLocalStorageValue<string[]>("kuvo_replacedTexts");
 /** Texts that the user has written here and that aren't stored, as another device has changed the same text. */
@@ -38,25 +38,25 @@ const getTextLength = (value: unknown) => (Array.isArray(value) ? value.join("")
 let hasKeptChanges = false;
 
 /**
- * Keeps changes of settings in this browser, in place of those that this client has kept before. They may not be stored:
- * the host is offline, or another device has the app. `mergeUnsavedSettings` sends them at the next start.
+ * Keeps changed settings in this browser, in place of those that this client has kept before. They may not be stored: the
+ * host is offline, or another device has the app. `mergeUnsavedSettings` sends them at the next start.
  */
-export function keepUnsavedSettings(changes: readonly SettingChange[]) {
+export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
   const storageKey = getStorageKey();
   if (hasKeptChanges && localStorage.getItem(storageKey) === null) return;
-  if (changes.length === 0) {
+  if (settings.length === 0) {
     localStorage.removeItem(storageKey);
     hasKeptChanges = false;
     return;
   }
-  const keptChanges = changes.map(({ key, formerValue, value }): KeptChange => {
-    const values = [formerValue, value] as [JsonValue | undefined, JsonValue | undefined];
-    const [former, latest] = getTextLength(value) < minShortenedLength ? values : omitUnchangedEntries(...values);
-    return [key, former ?? null, latest ?? null];
+  const keptSettings = settings.map(({ key, formerValues, value }): KeptSetting => {
+    const versions = [...formerValues, value] as (JsonValue | undefined)[];
+    const isLong = versions.map(getTextLength).reduce((sum, length) => sum + length) >= minShortenedLength;
+    return [key, ...(isLong ? omitUnchangedEntries(versions) : versions).map((version) => version ?? null)];
   });
   const player = find("UserController")?.playerId ?? 0;
   try {
-    localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, changes: keptChanges }));
+    localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, settings: keptSettings }));
     hasKeptChanges = true;
   } catch (error) {
     // The browser's storage is full. The changes are still sent, but lost if this client ends first.
@@ -84,13 +84,13 @@ export async function mergeUnsavedSettings() {
     // Leaves the changes for the other game, with which the host may start again.
     if (kept.text("game") !== getGameName()) continue;
     mergedStorageKeys.push(storageKey);
-    for (const [key, formerValue, value] of kept.get("changes") as KeptChange[]) {
+    for (const [key, ...versions] of kept.get("settings") as KeptSetting[]) {
       // Drops data about a player who has been replaced since.
       if (key in defaultAccountSettings && kept.int("player") !== playerId) continue;
-      const mergedValue = mergeChange(formerValue ?? undefined, value ?? undefined, mergedValues.get(key), (text) =>
-        replacedTexts.push(text),
-      );
-      mergedValues.set(key, mergedValue);
+      const formerValues = versions.map((version) => version ?? undefined);
+      const value = formerValues.pop();
+      const addReplacedText = (text: string) => replacedTexts.push(text);
+      mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), addReplacedText));
     }
   }
   const confirmations = [...mergedValues].map(([key, value]) => {

@@ -170,7 +170,7 @@ test("shows only the heading of a complete page that the game sends, e.g. to a l
   const loginPage = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
   vi.stubGlobal("fetch", async () => new Response(loginPage));
   const shownTexts: string[] = [];
-  const callHandler = async (_: string, { text }: { text: string }) => void shownTexts.push(text);
+  const callHandler = async (_: string, toast?: { text: string }) => void (toast && shownTexts.push(toast.text));
   Reflect.set(window, platform.config.bridge.object, { callHandler });
   await panel.tap("Tea");
   await vi.waitFor(() => expect(shownTexts).toEqual(['The game answers with its page "Login"']));
