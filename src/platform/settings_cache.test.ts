@@ -91,7 +91,11 @@ test("keeps changes in the browser until the host has stored them", async () => 
   ]);
   cache.canHostWriteToDisk = false;
   await answerCalls();
-  expect(keptChanges.splice(0).at(-1)).toHaveLength(2);
+  // Keeps only the value on the disk and the newest one, however often the setting changes.
+  expect(keptChanges.splice(0).at(-1)).toEqual([
+    { key: "a", formerValues: [1], value: 3 },
+    { key: "b", formerValues: [1], value: undefined },
+  ]);
   cache.canHostWriteToDisk = true;
   expect(keptChanges).toEqual([[]]);
   vi.useRealTimers();

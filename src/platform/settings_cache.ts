@@ -41,8 +41,11 @@ export class SettingsCache implements SettingsStore {
   private _pendingLoad: Promise<SettingValues> | undefined;
   /** Changes that the host hasn't confirmed, oldest first. */
   private readonly _unconfirmedChanges = new Set<readonly SettingChange[]>();
-  /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
-  private _changesNotOnDisk: readonly SettingChange[] = [];
+  /**
+   * Changes that the host has accepted but not written to disk, by key. They would be lost if the host ended now. Several
+   * changes of a setting count as one, as a disk may stay full for hours.
+   */
+  private readonly _changesNotOnDisk = new Map<string, SettingChange>();
   private _canHostWriteToDisk = true;
   private _hasChangesInBrowser = false;
   private _keepTimer: ReturnType<typeof setTimeout> | undefined;
@@ -56,8 +59,8 @@ export class SettingsCache implements SettingsStore {
   /** Whether the host can write changes to its disk. */
   set canHostWriteToDisk(canStore: boolean) {
     this._canHostWriteToDisk = canStore;
-    if (!canStore || this._changesNotOnDisk.length === 0) return;
-    this._changesNotOnDisk = [];
+    if (!canStore || this._changesNotOnDisk.size === 0) return;
+    this._changesNotOnDisk.clear();
     this._keepUnsavedChanges();
   }
 
@@ -106,7 +109,11 @@ export class SettingsCache implements SettingsStore {
     else this._keepTimer ??= setTimeout(this._keepUnsavedChanges, maxConfirmationWaitMs);
     try {
       await confirmation;
-      if (!this._canHostWriteToDisk) this._changesNotOnDisk = [...this._changesNotOnDisk, ...changes];
+      if (!this._canHostWriteToDisk)
+        for (const change of changes) {
+          const { formerValue } = this._changesNotOnDisk.get(change.key) ?? change;
+          this._changesNotOnDisk.set(change.key, { ...change, formerValue });
+        }
     } catch (error) {
       // This client has to reload, and keeps the change until then.
       if (hasErrorKind(error, "gone")) return;
@@ -127,7 +134,10 @@ export class SettingsCache implements SettingsStore {
     clearTimeout(this._keepTimer);
     this._keepTimer = undefined;
     const unsavedSettings = new Map<string, UnsavedSetting>();
-    for (const { key, formerValue, value } of [...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()]) {
+    for (const { key, formerValue, value } of [
+      ...this._changesNotOnDisk.values(),
+      ...[...this._unconfirmedChanges].flat(),
+    ]) {
       const { formerValues = [] } = unsavedSettings.get(key) ?? {};
       unsavedSettings.set(key, { key, formerValues: [...formerValues, formerValue], value });
     }
