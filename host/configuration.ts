@@ -5,7 +5,7 @@ import {
   servicesAtHostRoot,
   simulatedOutsideServices,
   unsimulatedOutsideServices,
-} from "../src/platform/service_names.ts";
+} from "../src/platform/outside_service_names.ts";
 import { type JsonError, readJson, toPlainValue } from "../src/utils/exact_json.ts";
 import { hashText } from "./hash_text.ts";
 import type { HostConfig } from "./host_config.ts";

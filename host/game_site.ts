@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { servicesAtHostRoot } from "../src/platform/service_names.ts";
+import { servicesAtHostRoot } from "../src/platform/outside_service_names.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostContext } from "./context.ts";
 import { JsonFileStore } from "./files/json_file_store.ts";

@@ -1,4 +1,4 @@
-import type { simulatedOutsideServices } from "../src/platform/service_names.ts";
+import type { simulatedOutsideServices } from "../src/platform/outside_service_names.ts";
 import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";

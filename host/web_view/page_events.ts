@@ -12,7 +12,7 @@ export interface PageEvents {
   liveViewMessage: { message: LiveViewScriptMessage; world: JavaScriptWorld };
   /** The current document has drawn itself for the first time. */
   firstPaint: undefined;
-  /** `isAppNavigationPending` has changed. */
+  /** `isAppOpeningOtherAddress` has changed. */
   appNavigationStartOrEnd: undefined;
   /** A new document has replaced the old one. */
   newDocument: undefined;

@@ -109,8 +109,8 @@ export class PageNavigation {
     this._listenToSession();
   }
 
-  /** Whether the app is about to open another address in the page. */
-  get isAppNavigationPending(): boolean {
+  /** Whether the app is about to open another address in the page. False while it reloads the page. */
+  get isAppOpeningOtherAddress(): boolean {
     return this._pendingAppNavigation !== undefined;
   }
 
@@ -143,9 +143,9 @@ export class PageNavigation {
   }
 
   private _setPendingAppNavigation(appNavigation: PageNavigation["_pendingAppNavigation"]) {
-    const wasPending = this.isAppNavigationPending;
+    const wasPending = this.isAppOpeningOtherAddress;
     this._pendingAppNavigation = appNavigation;
-    if (this.isAppNavigationPending !== wasPending) this._page.events.emit("appNavigationStartOrEnd", undefined);
+    if (this.isAppOpeningOtherAddress !== wasPending) this._page.events.emit("appNavigationStartOrEnd", undefined);
   }
 
   /** Ends a pending step in the history that has brought no new document. */

@@ -282,7 +282,7 @@ export class PictureStream {
       view: source.shownView.clientViewNumber,
       document,
       from: this._lastPictureNumber,
-      isAppNavigationPending: source.page.navigation.isAppNavigationPending,
+      isAppOpeningOtherAddress: source.page.navigation.isAppOpeningOtherAddress,
     });
   }
 

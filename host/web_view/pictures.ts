@@ -36,7 +36,7 @@ interface LivePage {
 
 /** Whether the user saw the page's current document, not a former one or one that the app is replacing. */
 const isForCurrentDocument = ({ page }: LivePage, { seen }: LiveViewRequest) =>
-  !page.navigation.isAppNavigationPending && seen?.document === page.navigation.documentNumber;
+  !page.navigation.isAppOpeningOtherAddress && seen?.document === page.navigation.documentNumber;
 
 /**
  * Whether the user touches, clicks, scrolls or types in the page. False for a mouse that only moves, and for released

@@ -35,14 +35,14 @@ export class PressCheck {
     seen: SeenPictureAndDocumentNumbers | undefined,
     pressSentAt: number | undefined,
   ): Promise<PressShiftOrMiss> {
-    if (!seen?.picture || page.navigation.isAppNavigationPending) return "missed";
+    if (!seen?.picture || page.navigation.isAppOpeningOtherAddress) return "missed";
     const timeSpans = this._history.getTimeSpansOfSeenPictures(seen.picture, pressSentAt);
     const isSeenDocument = () => seen.document === page.navigation.documentNumber;
     let shiftOrMiss: PressShiftOrMiss | undefined;
     if (timeSpans.length > 0 && isSeenDocument())
       shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
     if (!shiftOrMiss || !isSeenDocument()) shiftOrMiss = await this._findShiftOfRepeatedPress(page, x, y);
-    if (page.navigation.isAppNavigationPending) return "missed";
+    if (page.navigation.isAppOpeningOtherAddress) return "missed";
     if (typeof shiftOrMiss === "object" && shiftOrMiss.elementDescription) {
       const { elementDescription } = shiftOrMiss;
       this._lastPress = { page, url: page.navigation.url, x, y, elementDescription };

@@ -44,7 +44,7 @@ export class ShownPageMessages {
     ];
     page.requestFieldsAndSelection();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
-    if (page.navigation.isAppNavigationPending) this._reportAppNavigation();
+    if (page.navigation.isAppOpeningOtherAddress) this._reportAppNavigation();
   }
 
   stop() {
@@ -76,7 +76,7 @@ export class ShownPageMessages {
 
   private _reportAppNavigation() {
     const { page, clientViewNumber: view, sendEvent } = this._options;
-    sendEvent({ is: "appNavigation", view, isPending: page.navigation.isAppNavigationPending });
+    sendEvent({ is: "appNavigation", view, isPending: page.navigation.isAppOpeningOtherAddress });
   }
 
   /**

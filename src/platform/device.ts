@@ -1,4 +1,4 @@
-import type { OutsideServiceName } from "./service_names.ts";
+import type { OutsideServiceName } from "./outside_service_names.ts";
 
 /** The Android phone as which the app reports the host's computer. The configuration defines it. */
 export interface SimulatedPhone {

@@ -223,10 +223,10 @@ export type LiveViewEvent =
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
   | { is: "focus"; view: number; field: FocusedTextField | null; typedInputNumber?: number }
   /**
-   * Beginning with picture `from`, the document with this number is shown. `isAppNavigationPending`: see
+   * Beginning with picture `from`, the document with this number is shown. `isAppOpeningOtherAddress`: see
    * "appNavigation".
    */
-  | { is: "document"; view: number; document: number; from: number; isAppNavigationPending: boolean }
+  | { is: "document"; view: number; document: number; from: number; isAppOpeningOtherAddress: boolean }
   /**
    * Whether the app is about to open another address in this view. Until a new document is shown, the web page only
    * accepts scrolling. False: the web page stays.

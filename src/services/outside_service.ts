@@ -1,7 +1,7 @@
 import { decodeReplyText } from "../platform/http.ts";
+import type { OutsideServiceName } from "../platform/outside_service_names.ts";
 import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
-import type { OutsideServiceName } from "../platform/service_names.ts";
 
 interface RequestOptions {
   /** JSON for a POST request. Without a body, the request is a GET. */

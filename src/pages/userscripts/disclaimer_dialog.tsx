@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
+import type { OutsideServiceName } from "../../platform/outside_service_names.ts";
 import { platform } from "../../platform/platform.ts";
-import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 

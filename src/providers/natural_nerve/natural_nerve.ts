@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { bool, int, mapOf, nullable, record, required, text, withDefault } from "../../models/record.ts";
+import type { OutsideServiceName } from "../../platform/outside_service_names.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";

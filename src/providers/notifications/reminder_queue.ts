@@ -3,7 +3,7 @@ import type { Alarm, ScheduledNotification } from "../../platform/notifications.
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { showToastSurvivingReload } from "../../services/reload_client.ts";
-import { isHostConnected, throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
+import { throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
@@ -58,9 +58,6 @@ export function sendReminderChangeSurvivingReload(change: QueuedReminderChange):
   removeReplacedChanges(change);
   return reminderQueue.keepUntilSettled({ ...change, isSent: true }, send());
 }
-
-/** Returns whether the host doesn't answer this client, as the connection is lost or another device has the app. */
-export const isHostConnectionCurrentlyLost = () => !isHostConnected();
 
 /**
  * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a

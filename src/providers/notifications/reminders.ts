@@ -25,6 +25,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
+import { isHostConnected } from "../../services/unsent_changes.ts";
 import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
@@ -35,7 +36,6 @@ import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
 import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
-  isHostConnectionCurrentlyLost,
   queueReminderChangeWithToast,
   sendReminderChangeSurvivingReload,
   setHostReminder,
@@ -206,7 +206,7 @@ export class RemindersForEventKind {
       const existingReminders = this._findReminders(subject, notificationType);
       if (shouldBeSet === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
-        if (isHostConnectionCurrentlyLost()) await this._queueChangeAndApplyInMemory(reminder, false, name);
+        if (!isHostConnected()) await this._queueChangeAndApplyInMemory(reminder, false, name);
         else {
           const reminderName = `${name} ${reminder.notificationType}`;
           await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
@@ -241,9 +241,9 @@ export class RemindersForEventKind {
     return this._enqueueOperation(async () => {
       const { eventName } = await this.#eventSource.getContent(subject);
       try {
-        if (!isHostConnectionCurrentlyLost()) await this._loadRemindersWithTimeout();
+        if (isHostConnected()) await this._loadRemindersWithTimeout();
         await applyChange(eventName);
-        if (!isHostConnectionCurrentlyLost()) await this.loadReminders();
+        if (isHostConnected()) await this.loadReminders();
       } catch (error) {
         const text = `${eventName} ${notificationType ?? this.getCurrentOrPreferredNotificationType(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastPalette.red, seconds: 6 });
@@ -325,7 +325,7 @@ export class RemindersForEventKind {
   private _loadRemindersWithTimeout() {
     return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseMessage)).catch(
       (error) => {
-        if (!isHostConnectionCurrentlyLost()) throw error;
+        if (isHostConnected()) throw error;
       },
     );
   }
@@ -354,7 +354,7 @@ export class RemindersForEventKind {
       showToast({ text: `Too late for this ${notificationType}: it was due at ${time}`, color: toastPalette.orange });
       return;
     }
-    if (isHostConnectionCurrentlyLost())
+    if (!isHostConnected())
       return this._queueChangeAndApplyInMemory({ subject, notificationType, at, eventTime }, true, name);
     if (notificationType === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
-import type { OutsideServiceName } from "../../platform/service_names.ts";
+import type { OutsideServiceName } from "../../platform/outside_service_names.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable, saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import {

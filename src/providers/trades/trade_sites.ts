@@ -11,9 +11,9 @@ import {
 } from "../../models/record.ts";
 import type { TradePriceProvider } from "../../models/trades/trade_price_provider.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import type { OutsideServiceName } from "../../platform/outside_service_names.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
-import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { jsonHeaders, requestService } from "../../services/outside_service.ts";
 import {
   intOrUndefined,

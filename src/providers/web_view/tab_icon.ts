@@ -1,7 +1,7 @@
 import * as mdi from "@mdi/js";
 import { find } from "../../config/registry.ts";
+import type { OutsideServiceName } from "../../platform/outside_service_names.ts";
 import { platform } from "../../platform/platform.ts";
-import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";

@@ -1,5 +1,5 @@
-import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/reminder_queue.ts";
 import { recordGameAction } from "../../../services/game_actions.ts";
+import { isHostConnected } from "../../../services/unsent_changes.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
@@ -19,7 +19,7 @@ export async function runScriptUnlessConnectionSlow(
   source: string,
 ): Promise<unknown> {
   const startedAt = performance.now();
-  if (isHostConnectionCurrentlyLost()) {
+  if (!isHostConnected()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
     showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange, seconds: 4 });
     return undefined;

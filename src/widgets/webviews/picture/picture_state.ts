@@ -80,7 +80,7 @@ export class PictureState {
   pullDistance = 0;
   hasPicture = false;
   /** Whether the app is about to open another address in the web view. */
-  private _isAppNavigationPending = false;
+  private _isAppOpeningOtherAddress = false;
 
   #containerElement: HTMLElement | null = null;
   #canvas: HTMLCanvasElement | null = null;
@@ -210,7 +210,7 @@ export class PictureState {
       this.#textInputForwarder = null;
       this.#liveViewClient = null;
       this.#visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
-      this._isAppNavigationPending = false;
+      this._isAppOpeningOtherAddress = false;
       this.hasPicture = false;
     };
   }
@@ -222,7 +222,7 @@ export class PictureState {
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isAppNavigationPending || isNavigationPending(this.viewOptions.webViewId);
+    return this._isAppOpeningOtherAddress || isNavigationPending(this.viewOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get loadingPageNameOrUrl(): string | null {
@@ -332,7 +332,7 @@ export class PictureState {
     if (!nextDocument || this.#visiblePictureAndDocumentNumbers.picture < nextDocument.from) return;
     this.#nextDocument = null;
     this.#visiblePictureAndDocumentNumbers.document = nextDocument.document;
-    this._isAppNavigationPending = nextDocument.isAppNavigationPending;
+    this._isAppOpeningOtherAddress = nextDocument.isAppOpeningOtherAddress;
   }
 
   /**
@@ -365,7 +365,7 @@ export class PictureState {
     else if (event.is === "list") this.visibleSelectList = event;
     else if (event.is === "picker") this.visibleDateOrColorPicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
-    else if (event.is === "appNavigation") this._isAppNavigationPending = event.isPending;
+    else if (event.is === "appNavigation") this._isAppOpeningOtherAddress = event.isPending;
     else if (event.is === "document") {
       this.#nextDocument = event;
       this._updateShownDocument();
