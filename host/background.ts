@@ -6,9 +6,9 @@ import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
 import { messagingBackgroundHandler } from "../src/services/background_push.ts";
 import type { HostContext } from "./context.ts";
 import { Desktop } from "./desktop/desktop.ts";
+import { updateDueReminder } from "./due_reminders.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
-import { findPostponedReminder } from "./postponed_reminders.ts";
 import { getBackgroundWorkContext } from "./services/background_work.ts";
 import { createBackgroundServices } from "./services.ts";
 
@@ -47,7 +47,7 @@ export function startBackgroundWork(context: HostContext, services: HostServices
     runDueTaskInHost: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
     syncClockWithGame: context.config.client.usesLocalGame ? undefined : syncClockWithGame,
-    findPostponedReminder,
+    updateDueReminder,
     desktop: new Desktop(shutdownController.signal),
     openAppInBrowser,
   });

@@ -52,7 +52,7 @@ export async function readStoredPlayer(): Promise<OwnProfileBasic> {
   }
 }
 
-async function readTimeSettings(): Promise<TimeDisplaySettings> {
+export async function readTimeSettings(): Promise<TimeDisplaySettings> {
   const timeFormat = (await BackgroundPrefs.getDefaultTimeFormat()) === "24" ? "h24" : "h12";
   return {
     timeFormat,

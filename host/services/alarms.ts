@@ -5,7 +5,7 @@ import {
   type NotificationChannel,
 } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
-import { checkIfPostponed } from "./background_work.ts";
+import { updateIfChangeable } from "./background_work.ts";
 import { getNotificationService } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 
@@ -48,7 +48,7 @@ export function createAlarmService(context: HostContext): Alarms {
       lateMs,
     );
   };
-  schedule.setHandler("alarm", showAlarm, { findPostponed: (alarm) => checkIfPostponed(context, alarm) });
+  schedule.setHandler("alarm", showAlarm, { updateBeforeDelivery: (alarm) => updateIfChangeable(context, alarm) });
   return {
     async setAlarm(alarm) {
       requireFutureTime(alarm.at);

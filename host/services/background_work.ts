@@ -16,10 +16,10 @@ export interface BackgroundWorkContext {
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
   syncClockWithGame(): Promise<unknown>;
   /**
-   * Returns a due reminder with a later time if its event was postponed, e.g. because the user has spent energy since.
-   * "obsolete": the event has ended early. Null: the reminder should be shown now.
+   * Brings a reminder up to date right before it is due. It gets a later time if its event was postponed, e.g. because
+   * the user has spent energy since. Null: the reminder is obsolete. Never rejects.
    */
-  findPostponedReminder<T extends HostReminder>(dueReminder: T): Promise<T | "obsolete" | null>;
+  updateDueReminder<T extends HostReminder>(dueReminder: T): Promise<T | null>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */
@@ -31,9 +31,9 @@ export interface BackgroundWorkContext {
 /** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
 export const getBackgroundWorkContext = createPerHostSingletonGetter((): Partial<BackgroundWorkContext> => ({}));
 
-/** Checks a due reminder by `findPostponedReminder`. Returns undefined if it can't move, or without background work. */
-export const checkIfPostponed = <T extends HostReminder>(context: HostContext, dueReminder: T) =>
-  dueReminder.reminder?.checkedEvent && getBackgroundWorkContext(context).findPostponedReminder?.(dueReminder);
+/** Calls `updateDueReminder`. Returns undefined if the reminder's event can't change, or without background work. */
+export const updateIfChangeable = <T extends HostReminder>(context: HostContext, dueReminder: T) =>
+  dueReminder.reminder?.checkedEvent ? getBackgroundWorkContext(context).updateDueReminder?.(dueReminder) : undefined;
 
 /** Returns whether the notification was caused by a push, even if an open client has handled that push. */
 export const isNotificationFromPush = ({ purpose }: ShownNotification) =>

@@ -19,7 +19,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotificationHandle } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { checkIfPostponed, getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
+import { getBackgroundWorkContext, isNotificationFromPush, updateIfChangeable } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
@@ -56,7 +56,7 @@ export class NotificationService implements Notifications {
     getSchedule(context).setHandler<ScheduledNotification>(
       "notification",
       ({ at: _, ...notification }, lateMs) => this.showWithLateness(notification, lateMs),
-      { findPostponed: (notification) => checkIfPostponed(context, notification) },
+      { updateBeforeDelivery: (notification) => updateIfChangeable(context, notification) },
     );
   }
 

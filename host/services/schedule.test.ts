@@ -1,17 +1,18 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BarsStatusCooldownsModel } from "../../src/models/chaining/bars_status_cooldowns_model.ts";
+import { targetModelFromJson } from "../../src/models/chaining/target_model.ts";
 import type { Alarm, CheckedReminderEvent, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
+import { updateDueReminder } from "../due_reminders.ts";
 import type { HostConfig } from "../host_config.ts";
-import { findPostponedReminder } from "../postponed_reminders.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
 
@@ -237,16 +238,19 @@ const createStatusResponse = (current: number) =>
       }),
     ),
   );
+async function signIn(apiKey: string) {
+  getBackgroundWorkContext(device.context).updateDueReminder = updateDueReminder;
+  await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: apiKey, player_id: 7 }));
+}
 /**
  * Signs in player 7, and schedules their reminder for an event in a minute, as notification and as alarm. `msAhead`: how
  * long before the event it comes.
  */
 async function scheduleReminder(apiKey: string, checkedEvent: CheckedReminderEvent, msAhead = 0) {
-  getBackgroundWorkContext(device.context).findPostponedReminder = findPostponedReminder;
-  await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: apiKey, player_id: 7 }));
+  await signIn(apiKey);
   const at = noon + minute;
   const reminder = { purpose: "manual", subject: 101, due: at + msAhead, player: 7, checkedEvent };
-  await device.notifications.schedule({ ...createNotification(101, at, "Energy"), reminder });
+  await device.notifications.schedule({ ...createNotification(101, at, "Energy"), body: "Planned", reminder });
   await device.alarms.setAlarm({ ...createAlarm("energy", at), reminder });
 }
 const getPendingMinutes = async () =>
@@ -286,6 +290,95 @@ test("shows no reminder of a release from hospital if the player has left it ear
   expect(await getShownTitles()).toEqual([]);
 });
 
+const release: CheckedReminderEvent = { name: "release", from: "Hospital" };
+const level3: CheckedReminderEvent = { name: "lootLevel", bossId: "4", level: 3 };
+const rangersAttack: CheckedReminderEvent = { name: "rangersAttack" };
+/** Time from a boss's release to loot level 3, in minutes. */
+const minutesToLevel3 = 90;
+/** All events are planned for two minutes after noon. The reminders come a minute earlier. */
+test.each<
+  [string, CheckedReminderEvent, { state?: string; until?: number; attackAt?: number }, number | string | null]
+>([
+  ["a player's release hasn't changed", release, { state: "Hospital", until: 2 }, "Planned"],
+  ["a player was beaten again", release, { state: "Hospital", until: 108 }, 107],
+  ["a player left hospital early", release, { state: "Okay" }, "Foe has already left hospital. Now: Okay"],
+  [
+    "a player left hospital and is in jail",
+    release,
+    { state: "Jail", until: 99 },
+    "Foe has already left hospital. Now: Jail",
+  ],
+  ["a boss hasn't been beaten", level3, { state: "Okay", until: 0 }, "Planned"],
+  ["a boss was beaten again", level3, { state: "Hospital", until: 30 }, 30 + minutesToLevel3 - 1],
+  ["an attack on bosses hasn't changed", rangersAttack, { attackAt: 2 }, "Order: Drizzle"],
+  ["an attack on bosses was postponed", rangersAttack, { attackAt: 20 }, 19],
+  ["an attack on bosses was cancelled", rangersAttack, { attackAt: undefined }, null],
+])("tells the truth if %s", async (_, checkedEvent, { state, until = 0, attackAt }, expected) => {
+  const toSeconds = (minutes: number) => (noon + minutes * minute) / 1000;
+  const status = { state, until: until && toSeconds(until), description: state };
+  const target = targetModelFromJson(JSON.stringify({ player_id: 101, name: "Foe", status }));
+  const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(target);
+  onTestFinished(() => getTarget.mockRestore());
+  const databaseValues: Record<string, unknown> = {
+    "loot/npcs": "4",
+    "loot/hospital": { 4: toSeconds(2 - minutesToLevel3) },
+  };
+  device.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
+  const time = { clear: attackAt ? toSeconds(attackAt) : 0, attack: false };
+  const schedule = { time, npcs: { 4: { name: "Drizzle", clear: true } }, order: [4] };
+  device.http.request = async () => ({
+    status: 200,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: new TextEncoder().encode(JSON.stringify(schedule)),
+  });
+  await scheduleReminder("key", checkedEvent, minute);
+  clock.step(minute);
+  const getShownBodies = async () => (await device.notifications.getShownNotifications()).map(({ body }) => body);
+  await vi.waitFor(async () =>
+    expect([await getPendingMinutes(), await getShownBodies()]).toEqual([
+      typeof expected === "number" ? [expected, expected] : [],
+      typeof expected === "string" ? [expected, "Lands soon"] : [],
+    ]),
+  );
+});
+
+test("asks some seconds before a reminder is due, so that it comes in time, and again after a restart", async () => {
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(new Promise(() => undefined));
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleReminder("before restart", { name: "energy" });
+  clock.step(minute - 9000);
+  await vi.waitFor(() => expect(getStatus).toHaveBeenCalledOnce());
+  await device.end();
+  await startHostAt(noon + minute - 8000);
+  getStatus.mockImplementation(async () => createStatusResponse(150));
+  await signIn("after restart");
+  expect(await getPendingMinutes()).toEqual([1, 1]);
+  await vi.waitFor(() => expect(getStatus).toHaveBeenCalledTimes(2));
+  await new Promise((done) => setTimeout(done, 20));
+  expect([await getPendingMinutes(), await getShownTitles()]).toEqual([[1, 1], []]);
+  clock.step(8000);
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Energy", "Alarm"]));
+  expect(getStatus).toHaveBeenCalledTimes(2);
+});
+
+test("moves or shows a reminder although the schedule can't be written", async () => {
+  let energy = 50;
+  const getStatus = vi
+    .spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockImplementation(async () => createStatusResponse(energy));
+  onTestFinished(() => getStatus.mockRestore());
+  await scheduleReminder("disk", { name: "energy" });
+  // A folder in place of the file to which the schedule is written first.
+  mkdirSync(join(folder, "host", "schedule.json.being-written"));
+  clock.step(minute);
+  await vi.waitFor(async () => expect(await getPendingMinutes()).toEqual([201, 201]));
+  energy = 150;
+  clock.step(200 * minute);
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Energy", "Alarm"]));
+});
+
 test("leaves other notifications, and the user's changes, alone while the game is answering", async () => {
   const response = Promise.withResolvers<BarsStatusCooldownsModel>();
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(response.promise);
@@ -301,12 +394,14 @@ test("leaves other notifications, and the user's changes, alone while the game i
   expect([await getPendingMinutes(), await getShownTitles()]).toEqual([[9], ["chain"]]);
 });
 
-test("shows a reminder without a request if another player has signed in", async () => {
+test("shows a reminder as not confirmed, without a request, if another player has signed in", async () => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
   onTestFinished(() => getStatus.mockRestore());
   await scheduleReminder("key", { name: "energy" });
   await device.keyValue.set("kuvo_ownDetails", JSON.stringify({ userApiKey: "other key", player_id: 8 }));
   clock.step(minute);
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Energy", "Alarm"]));
+  const [{ body } = {}] = await device.notifications.getShownNotifications();
+  expect(body).toBe("Planned (not confirmed)");
   expect(getStatus).not.toHaveBeenCalled();
 });

@@ -20,7 +20,6 @@ interface ScheduledEntry {
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
-type PostponedEntry = { at: number } | "obsolete" | null;
 interface EntryKindOptions<T> {
   /**
    * Returns how far ahead an entry with this data can be planned. An entry that is further ahead was planned before the
@@ -28,11 +27,11 @@ interface EntryKindOptions<T> {
    */
   getMaxPlanAheadMs?(what: T): number;
   /**
-   * Finds out whether a due entry has to wait longer. Resolves to its data with the new time, to "obsolete" if the entry
-   * should be removed, or to null if the entry is really due. Returns undefined if there is nothing to find out. Other
-   * entries don't wait for the result.
+   * Brings an entry's data up to date some seconds before it is due. Resolves to the data, with a later time if the entry
+   * has to wait longer, or to null if the entry is obsolete. Must not reject. Returns undefined if nothing can have
+   * changed. Other entries don't wait for the result.
    */
-  findPostponed?(what: T): Promise<PostponedEntry> | undefined;
+  updateBeforeDelivery?(what: T): Promise<{ at: number } | null> | undefined;
 }
 interface EntryKindHandler<T> extends EntryKindOptions<T> {
   deliver: DeliverEntry<T>;
@@ -40,6 +39,8 @@ interface EntryKindHandler<T> extends EntryKindOptions<T> {
 
 /** Maximum time between two checks for due entries. A longer timer could be hours late, as timers stop during sleep. */
 const maxCheckIntervalMs = 5000;
+/** How long before they are due entries are updated. Longer than the check interval, so that they still come in time. */
+const updateLeadMs = 10_000;
 /** An entry that is delivered with a longer delay counts as late. */
 const maxOnTimeDelayMs = 10_000;
 /** Times that have passed by less than this are accepted, as they were still ahead when the request was sent. */
@@ -65,8 +66,8 @@ export class Schedule {
   private readonly _handlers = new Map<string, EntryKindHandler<never>>();
   /** Entries that were delivered but may still be in the file. */
   private readonly _deliveredEntriesToIgnore = new WeakSet<ScheduledEntry>();
-  /** Due entries for which `findPostponed` was called, and whether the result is still missing. */
-  private readonly _isCheckRunningByEntry = new WeakMap<ScheduledEntry, boolean>();
+  /** Progress of `updateBeforeDelivery`. A finished update replaces the entry by a new one. */
+  private readonly _updateStates = new WeakMap<ScheduledEntry, "running" | "done">();
   private _timer: NodeJS.Timeout | undefined;
   private _isDelivering = false;
   private _mustCheckAgain = false;
@@ -135,11 +136,13 @@ export class Schedule {
         const waitingEntries = [...all]
           .filter(([, { kind }]) => this._handlers.has(kind))
           .sort(([, a], [, b]) => a.at - b.at);
-        const firstUncheckedEntry = waitingEntries.find(([, entry]) => !this._isCheckRunningByEntry.has(entry))?.[1];
-        if (firstUncheckedEntry) await this._syncClockIfDoubtful(now - firstUncheckedEntry.at > maxOnTimeDelayMs);
+        const firstNewEntry = waitingEntries.find(([, entry]) => !this._updateStates.has(entry))?.[1];
+        if (firstNewEntry) await this._syncClockIfDoubtful(now - firstNewEntry.at > maxOnTimeDelayMs);
         for (const [key, entry] of waitingEntries) {
           // Skips an entry that was cancelled or rescheduled while an earlier one was being delivered.
-          if (!this._isEntryDue(entry) || all.get(key) !== entry || this._isCheckRunning(key, entry)) continue;
+          if (all.get(key) !== entry) continue;
+          if (this._isEntryDue(entry, updateLeadMs) && !this._updateStates.has(entry)) this._startUpdate(key, entry);
+          if (!this._isEntryDue(entry) || this._updateStates.get(entry) === "running") continue;
           await this._deliverEntry(key, entry);
           this._mustCheckAgain = true;
         }
@@ -156,37 +159,31 @@ export class Schedule {
     }
   }
 
-  private _isEntryDue({ kind, at, what }: ScheduledEntry) {
-    const msUntilDue = at - clock.now();
+  private _isEntryDue({ kind, at, what }: ScheduledEntry, leadMs = 0) {
+    const msUntilDue = at - leadMs - clock.now();
     const maxPlanAheadMs = this._handlers.get(kind)!.getMaxPlanAheadMs?.(what as never);
     return msUntilDue <= 0 || msUntilDue > (maxPlanAheadMs ?? Number.POSITIVE_INFINITY);
   }
 
-  /** Returns whether it is still unknown if a due entry has to wait longer. The first call starts the check. */
-  private _isCheckRunning(key: string, entry: ScheduledEntry): boolean {
-    const isRunning = this._isCheckRunningByEntry.get(entry);
-    if (isRunning !== undefined) return isRunning;
-    const postponedPromise = this._handlers.get(entry.kind)!.findPostponed?.(entry.what as never);
-    if (!postponedPromise) return false;
-    this._isCheckRunningByEntry.set(entry, true);
-    unawaited(this._moveIfPostponed(key, entry, postponedPromise), "schedule");
-    return true;
+  private _startUpdate(key: string, entry: ScheduledEntry) {
+    const updatePromise = this._handlers.get(entry.kind)!.updateBeforeDelivery?.(entry.what as never);
+    if (!updatePromise) return;
+    this._updateStates.set(entry, "running");
+    unawaited(this._replaceByUpdate(key, entry, updatePromise), "schedule");
   }
 
-  /**
-   * Moves the entry to its new time or removes it, unless it was cancelled or rescheduled meanwhile, or else delivers it.
-   */
-  private async _moveIfPostponed(key: string, entry: ScheduledEntry, postponedPromise: Promise<PostponedEntry>) {
+  /** Replaces or removes an entry after its update, unless it was cancelled or rescheduled meanwhile. */
+  private async _replaceByUpdate(key: string, entry: ScheduledEntry, updatePromise: Promise<{ at: number } | null>) {
+    const what = await updatePromise;
+    const updatedEntry = what && { ...entry, at: what.at, what };
+    if (updatedEntry?.at === entry.at) this._updateStates.set(updatedEntry, "done");
     try {
-      const what = await postponedPromise;
-      if (what)
-        await this._store.updateValues((all) => {
-          if (all.get(key) !== entry) return;
-          if (what === "obsolete") all.delete(key);
-          else all.set(key, { ...entry, at: what.at, what });
-        });
+      await this._store.updateValues((all) => {
+        if (all.get(key) !== entry) return;
+        if (updatedEntry) all.set(key, updatedEntry);
+        else all.delete(key);
+      });
     } finally {
-      this._isCheckRunningByEntry.set(entry, false);
       this._startDeliveringDueEntries();
     }
   }

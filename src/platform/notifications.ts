@@ -34,15 +34,20 @@ export interface NotificationAction {
 export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction[] }) =>
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
-/**
- * An event of the user that can move to a later time while no client is open. The host asks the game for it before it
- * shows the reminder.
- */
-export interface CheckedReminderEvent {
-  name: "energy" | "nerve" | "life" | "hospital" | "jail" | "drugs" | "medical" | "booster";
+/** An event of the user's own that can move to another time while no client is open. */
+export interface PostponableOwnEvent {
+  name: "energy" | "nerve" | "life" | "hospital" | "jail" | "drugs" | "medical" | "booster" | "raceStart";
   /** Level of the bar at which the reminder comes. 0 or missing: when the bar is full. */
   barLevel?: number;
 }
+
+/** An event that can move to another time while no client is open. The host asks for its time before the reminder. */
+export type CheckedReminderEvent =
+  | PostponableOwnEvent
+  /** Another player leaves hospital or jail. The reminder's `subject` is their id. */
+  | { name: "release"; from: "Hospital" | "Jail" }
+  | { name: "lootLevel"; bossId: string; level: number }
+  | { name: "rangersAttack" };
 
 /** An event for which the user has set a reminder. If the event's time changes, the reminder is rescheduled. */
 export interface EventWithReminder {
@@ -54,8 +59,8 @@ export interface EventWithReminder {
   due: number;
   /** Id of the player who set the reminder. */
   player: number;
-  /** Missing: the host shows the reminder without asking the game. */
-  checkedEvent?: CheckedReminderEvent;
+  /** Null: nobody can change the event's time, so the host shows the reminder without asking. */
+  checkedEvent: CheckedReminderEvent | null;
 }
 
 export interface Notification {

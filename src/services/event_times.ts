@@ -4,7 +4,7 @@ import type { OwnProfileExtended } from "../models/profile/own_profile_extended.
 import type { OwnProfileMisc } from "../models/profile/own_profile_misc.ts";
 import type { PersonalBars } from "../models/profile/shared_blocks.ts";
 import type { ZendraIcons } from "../models/profile/zendra_icons.ts";
-import type { CheckedReminderEvent } from "../platform/notifications.ts";
+import type { PostponableOwnEvent } from "../platform/notifications.ts";
 import { clock } from "../utils/clock.ts";
 import { parseRelativeSeconds } from "./racing_texts.ts";
 
@@ -23,8 +23,8 @@ export interface DataForEventTimes {
   miscProfile: OwnProfileMisc | null;
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
-  /** Energy and nerve levels at which the user wants a reminder; 0 means when the bar is full. */
-  chosenReminderLevels: { energy: number; nerve: number };
+  /** Bar levels at which the user wants a reminder; 0 or missing means when the bar is full. */
+  chosenReminderLevels: Partial<Record<PostponableOwnEvent["name"], number>>;
 }
 
 /**
@@ -84,14 +84,15 @@ export const postponableEventTimeGetters = {
   drugs: createCooldownTimeGetter("drug"),
   medical: createCooldownTimeGetter("medical"),
   booster: createCooldownTimeGetter("booster"),
+  raceStart: (profile) => addToResponseTime(profile, getSecondsToRaceStart(profile)),
 } satisfies Record<
-  CheckedReminderEvent["name"],
+  PostponableOwnEvent["name"],
   (profile: ProfileWithEventTimes, chosenLevel?: number) => SecondsOrUnknown
 >;
 
-/** Returns whether the event is the end of a stay in hospital or jail, and the user isn't there any more. */
-export const hasStayEnded = ({ name }: CheckedReminderEvent, profile: ProfileWithEventTimes) =>
-  (name === "hospital" || name === "jail") && postponableEventTimeGetters[name](profile) === 0;
+/** Returns whether an event is no longer coming that its reminder announces: a release, or the start of a race. */
+export const isAnnouncedEventOver = ({ name }: PostponableOwnEvent, profile: ProfileWithEventTimes) =>
+  (name === "hospital" || name === "jail" || name === "raceStart") && postponableEventTimeGetters[name](profile) === 0;
 
 /**
  * How long a reminder waits if its bar is above the maximum, e.g. after an energy drink. The bar can only fill up again
@@ -103,7 +104,7 @@ const overfullBarRecheckSeconds = 1800;
  * Returns when the event of a due reminder really happens, in epoch seconds: 0 if it has happened or its time isn't
  * known.
  */
-export function getPostponedEventTime({ name, barLevel = 0 }: CheckedReminderEvent, profile: ProfileWithEventTimes) {
+export function getPostponedEventTime({ name, barLevel = 0 }: PostponableOwnEvent, profile: ProfileWithEventTimes) {
   if (name === "energy" || name === "nerve" || name === "life") {
     const { current, maximum } = profile[name] ?? {};
     if ((current ?? 0) > (maximum ?? 0)) return addToResponseTime(profile, overfullBarRecheckSeconds) ?? 0;

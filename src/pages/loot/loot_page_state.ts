@@ -1,14 +1,14 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootRangersSchedule } from "../../models/loot/loot_model.ts";
-import { LootRangers } from "../../models/loot/loot_rangers_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
-import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
+import { getBossReleaseTime } from "../../services/loot_levels.ts";
+import { fetchRangersSchedule } from "../../services/loot_rangers.ts";
+import { hasServiceAddress } from "../../services/outside_service.ts";
 import { clock } from "../../utils/clock.ts";
-import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -16,14 +16,8 @@ import { createLootReminders } from "./loot_reminders.ts";
 
 /** Minimum age in milliseconds of the loaded bosses before a return to the page reloads them. */
 const minBossAgeForReloadMs = 10_000;
-const scheduleRequestTimeoutMs = 15_000;
 /** Interval in milliseconds at which the schedule is reloaded while it lists no future attack. */
 const scheduleRefreshIntervalMs = 60_000;
-/**
- * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is
- * used.
- */
-const maxDatabaseReleaseTimeErrorSeconds = 60;
 
 /**
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
@@ -33,20 +27,6 @@ export const hasRangersAttackStarted = (
   { scheduledAttackAtMs, isUnscheduledAttackOngoing }: LootRangersSchedule,
   now: number,
 ) => isUnscheduledAttackOngoing || (scheduledAttackAtMs > 0 && scheduledAttackAtMs <= now);
-
-function parseRangersAttackSchedule(responseText: string): LootRangersSchedule {
-  const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
-  const scheduledAttackAtMs = (time.clear ?? 0) * 1000;
-  return {
-    scheduledAttackAtMs,
-    isUnscheduledAttackOngoing: scheduledAttackAtMs === 0 && time.attack,
-    resumeConditionText: time.reason ?? "",
-    npcsInAttackOrder: order.flatMap((number) => {
-      const npc = npcs.get(String(number));
-      return npc?.clear ? [{ id: String(number), name: npc.name ?? "" }] : [];
-    }),
-  };
-}
 
 /** State of the loot page: bosses with their loot levels, and the Loot Rangers' attack schedule. */
 export class LootPageState {
@@ -178,12 +158,11 @@ export class LootPageState {
   private async _fetchBoss(id: string, releasedAt: number): Promise<LootModel | ApiError> {
     const bossProfile = await ApiCallsV1.getTarget(id);
     if (bossProfile instanceof ApiError) return bossProfile;
-    const { state, until } = bossProfile.status ?? {};
     return {
       id,
       name: bossProfile.name ?? "",
-      hospout: releasedAt < (until ?? 0) - maxDatabaseReleaseTimeErrorSeconds ? until! : releasedAt,
-      status: state === "Hospital" ? "hospitalized" : "loot",
+      hospout: getBossReleaseTime(releasedAt, bossProfile.status),
+      status: bossProfile.status?.state === "Hospital" ? "hospitalized" : "loot",
     };
   }
 
@@ -192,9 +171,9 @@ export class LootPageState {
     if (!hasServiceAddress("loot")) return;
     let schedule: LootRangersSchedule | null = null;
     try {
-      const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleRequestTimeoutMs });
-      if (status !== 200) return;
-      schedule = parseRangersAttackSchedule(text);
+      const newSchedule = await fetchRangersSchedule();
+      if (!newSchedule) return;
+      schedule = newSchedule;
     } catch (error) {
       logToUser(`Error loading @lootRangers: ${errorText(error)}`);
       logErrorToCrashlytics("Kuvo Crash @lootRangers", error);

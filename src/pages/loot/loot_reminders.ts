@@ -4,6 +4,7 @@ import { createFormatterForGivenTime } from "../../providers/create_formatter_fo
 import { type ReminderContent, RemindersForEventKind } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStartMs } from "../../services/loot_levels.ts";
+import { getRangersAttackTexts } from "../../services/loot_rangers.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import { getChosenLeadTimeOption } from "./lead_times.ts";
 
@@ -22,9 +23,6 @@ function parseLevelReminderId(reminderId: number) {
   return { id, level: Number(level) };
 }
 
-/** Escapes "-", "," and "%": notification payloads use "-" and "," as separators. */
-const escapePayloadText = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
-
 const commonReminderContent = {
   createChannel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
@@ -32,25 +30,15 @@ const commonReminderContent = {
   discreetName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getRangersAttackReminderContent({
-  scheduledAttackAtMs,
-  npcsInAttackOrder,
-}: LootRangersSchedule): ReminderContent {
-  const attackTimeText = createFormatterForGivenTime(scheduledAttackAtMs).formatHour;
-  const bossNames = npcsInAttackOrder.map(({ name }) => name);
+function getRangersAttackReminderContent(schedule: LootRangersSchedule): ReminderContent {
   return {
     ...commonReminderContent,
     eventName: "Loot Rangers",
     alarmText: "Loot Rangers",
     discreetTexts: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
-    body: `Order: ${bossNames.join(", ")}`,
-    payload: [
-      "499",
-      npcsInAttackOrder.map(({ id }) => id),
-      bossNames.map(escapePayloadText),
-      escapePayloadText(attackTimeText),
-    ].join("-"),
+    ...getRangersAttackTexts(schedule, createFormatterForGivenTime(schedule.scheduledAttackAtMs).formatHour),
+    checkedEvent: { name: "rangersAttack" },
   };
 }
 
@@ -63,6 +51,7 @@ function getLootLevelReminderContent({ id, name }: LootModel, level: number): Re
     title: `${name} loot`,
     body: `Approaching level ${level}!`,
     payload: `400-${id}`,
+    checkedEvent: { name: "lootLevel", bossId: id, level },
   };
 }
 

@@ -100,17 +100,19 @@ export const ApiCallsV1 = {
     ),
   getOtherProfileBasic: (playerId: string) =>
     fetchRecord({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
-  getTarget: (playerId: string) =>
+  /** Background work passes the API key, as nobody is signed in there. */
+  getTarget: (playerId: string, forcedApiKey?: string) =>
     fetchRecord(
-      { apiSelection: "target", prefix: playerId },
+      { apiSelection: "target", prefix: playerId, forcedApiKey },
       createParserRequiringField("player_id", TargetModel.fromJson),
+      forcedApiKey !== undefined,
     ),
   /** Returns one player's profile, for the friends list. */
   getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
   getAttacks: () =>
     fetchRecord({ apiSelection: "attacks" }, createParserRequiringField("attacks", AttackModel.fromJson)),
   getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isQueuedAtFront: true }, ChainModel.fromJson),
-  /** Background work passes the API key, as nobody is signed in there. */
+  /** Background work passes the API key, as with `getTarget`. */
   getBarsAndPlayerStatus: (forcedApiKey?: string) =>
     fetchRecord(
       { apiSelection: "barsAndPlayerStatus", forcedApiKey },

@@ -39,6 +39,7 @@ beforeEach(async () => {
       title: "WAR",
       body: `${player} leaves hospital`,
       payload: `war:${player}`,
+      checkedEvent: null,
       createChannel: (vibration) => getChannel("Manual war", vibration),
       icon: "notification_hospital",
       color: 0,

@@ -10,6 +10,8 @@
  *     <ReminderButton reminders={releases} eventId={playerId} eventName="release" />
  *     releases.syncWithEvents();
  *
+ * No client may be open when a reminder is due. The host then asks for the `checkedEvent` in its content.
+ *
  * Changes that the user makes while the host is unavailable are queued in `reminder_queue.ts`, also over a reload.
  */
 import { makeAutoObservable, observableStruct } from "mobx";
@@ -64,8 +66,11 @@ export interface ReminderContent {
   body: string;
   /** Data that decides which page a tap on the notification opens. */
   payload: string;
-  /** Set if the host should ask the game whether the event has really happened before it shows the reminder. */
-  checkedEvent?: CheckedReminderEvent;
+  /**
+   * The event for which the host asks before it shows the reminder. Null only if neither the user nor anybody else can
+   * change the event's time.
+   */
+  checkedEvent: CheckedReminderEvent | null;
   createChannel(vibration: VibrationModifier): NotificationChannel;
   icon: string;
   color: number;
@@ -146,7 +151,16 @@ export class RemindersForEventKind {
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
   getEventTime(subject: number): number | null {
-    return this.#eventSource.getEventTime(subject) ?? null;
+    return this._getComingEventTime(subject) ?? null;
+  }
+
+  /**
+   * Returns the event's time like `ReminderEventSource.getEventTime`, but undefined if that time has passed: the data are
+   * then outdated, and the host may have found a later time and postponed the reminder.
+   */
+  private _getComingEventTime(subject: number): number | null | undefined {
+    const eventTime = this.#eventSource.getEventTime(subject);
+    return eventTime && eventTime <= clock.now() ? undefined : eventTime;
   }
 
   /** Returns whether a reminder can be set or cancelled: its event is ahead, or the reminder waits for the next one. */
@@ -156,7 +170,8 @@ export class RemindersForEventKind {
 
   /** Returns whether no such event is coming now, but will again. */
   private _isBetweenEvents(subject: number): boolean {
-    return this.#eventSource.canRecur?.(subject) === true && this.#eventSource.getEventTime(subject) === null;
+    const eventTime = this.#eventSource.getEventTime(subject);
+    return this.#eventSource.canRecur?.(subject) === true && eventTime !== undefined && (eventTime ?? 0) <= clock.now();
   }
 
   /** Returns whether a reminder of this type is set, or of any type if none is given. */
@@ -274,7 +289,7 @@ export class RemindersForEventKind {
       let hasChanged = false;
       for (const planned of this.plannedReminders) {
         const { subject, notificationType, at } = planned;
-        const eventTime = this.#eventSource.getEventTime(subject);
+        const eventTime = this._getComingEventTime(subject);
         if (eventTime === undefined || this._isBetweenEvents(subject) || at <= now + imminentMs) continue;
         const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationType);
         const hasEnded = eventTime === null && this.#eventSource.canEndEarly?.(subject);
@@ -293,7 +308,7 @@ export class RemindersForEventKind {
       await this.loadReminders();
       for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
         const existingReminders = this._findReminders(subject);
-        const eventTime = this.#eventSource.getEventTime(subject);
+        const eventTime = this._getComingEventTime(subject);
         if (eventTime === null && !this._isBetweenEvents(subject)) continue;
         const notificationTypes = this.#eventSource.canHaveSeveralReminders?.(subject)
           ? existingReminders.map(({ notificationType }) => notificationType)
@@ -346,8 +361,8 @@ export class RemindersForEventKind {
 
   /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
   private async _setReminderWithToast(subject: number, notificationType: NotificationType, name: string) {
-    const eventTime = this.getEventTime(subject);
-    if (eventTime === null) return;
+    const eventTime = this.#eventSource.getEventTime(subject);
+    if (!eventTime) return;
     const at = eventTime - this._getMsAhead(subject, notificationType);
     const time = createFormatterForGivenTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {

@@ -1,14 +1,8 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { CheckedReminderEvent } from "../../platform/notifications.ts";
-import {
-  type DataForEventTimes,
-  getNextBarLevelForReminder,
-  postponableEventTimeGetters,
-} from "../../services/event_times.ts";
+import { type DataForEventTimes, getNextBarLevelForReminder } from "../../services/event_times.ts";
 import { AlarmKitServiceIos, allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { getChannel, getUnlistedReminderChannel } from "../../services/notification_channels.ts";
-import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import {
   getSettingsAffectingAllReminders,
@@ -25,8 +19,6 @@ import {
 /** Purpose under which the host stores reminders for events of the user's own status, such as full energy. */
 export const statusReminderPurpose = "manual";
 
-const isPostponable = (event: ProfileNotification): event is CheckedReminderEvent["name"] =>
-  Object.hasOwn(postponableEventTimeGetters, event);
 const findEventById = (id: number) => allProfileNotifications.find((event) => profileNotifications[event].id === id)!;
 const findConfigById = (id: number) => profileNotifications[findEventById(id)];
 
@@ -44,7 +36,7 @@ export class OwnReminders {
     this.reminders = new RemindersForEventKind({
       purpose: statusReminderPurpose,
       getContent: (subject) => this._getReminderContent(findEventById(subject)),
-      getEventTime: (subject) => getEventTime(findEventById(subject), this._getDataOfAllEvents(), clock.now()),
+      getEventTime: (subject) => getEventTime(findEventById(subject), this._getDataOfAllEvents()),
       getPreferredNotificationType: (subject) =>
         the("SettingsProvider")[findConfigById(subject).notificationTypeSetting],
       getSecondsAhead: (subject, notificationType) => findConfigById(subject).getSecondsAhead?.(notificationType) ?? 0,
@@ -107,6 +99,7 @@ export class OwnReminders {
       icon,
       color,
       channelSubject,
+      eventTime,
     } = profileNotifications[event];
     const barLevel = event === "energy" || event === "nerve" ? this._getNextBarLevel(event) : 0;
     const texts = this._getTitleAndBody(event, barLevel);
@@ -119,7 +112,7 @@ export class OwnReminders {
       // Says "full" in the notification only if the reminder doesn't come at a lower level that the user has chosen.
       discreetTexts: { title: discreetName, body: texts.body === body ? discreetBody : " " },
       payload: event,
-      checkedEvent: isPostponable(event) ? { name: event, barLevel } : undefined,
+      checkedEvent: typeof eventTime === "string" ? { name: eventTime, barLevel } : null,
       createChannel: (vibration) =>
         channelSubject ? getChannel(channelSubject, vibration) : getUnlistedReminderChannel(event, vibration),
     };

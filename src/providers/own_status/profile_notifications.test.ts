@@ -54,6 +54,6 @@ test.each<[string, ProfileNotification, DataForEventTimes, number | null | undef
   ["no war", "rankedWar", createEventData({}), null],
   ["a virus that hasn't been fetched yet", "virus", createEventData({}), undefined],
 ])("calculates when an event happens: %s", (_, event, eventData, seconds) => {
-  const eventTime = getEventTime(event, eventData, now * 1000);
+  const eventTime = getEventTime(event, eventData);
   expect(eventTime && eventTime / 1000 - now).toBe(seconds);
 });

@@ -1,8 +1,7 @@
 import { the } from "../../config/registry.ts";
+import type { PostponableOwnEvent } from "../../platform/notifications.ts";
 import {
-  addToResponseTime,
   type DataForEventTimes,
-  getSecondsToRaceStart,
   type ProfileWithEventTimes,
   postponableEventTimeGetters,
   type SecondsOrUnknown,
@@ -41,9 +40,12 @@ interface ProfileNotificationConfig {
   getSecondsAhead?(notificationType: NotificationType): number;
   /**
    * Returns when the event happens, in epoch seconds: 0 if no such event is coming, null or undefined if that isn't
-   * known.
+   * known. The name of a function in `postponableEventTimeGetters` if the event can be postponed: the host then calls
+   * that function, too, before it shows the reminder.
    */
-  getEventEpochSeconds(profile: ProfileWithEventTimes, eventData: DataForEventTimes): SecondsOrUnknown;
+  eventTime:
+    | PostponableOwnEvent["name"]
+    | ((profile: ProfileWithEventTimes, eventData: DataForEventTimes) => SecondsOrUnknown);
   /** Whether only the dashboard fetches the event's time, which isn't part of the user's status. */
   isFetchedByDashboardOnly?: boolean;
   /** Whether the event comes again by itself, as a bar fills up again once the user has spent some of it. */
@@ -99,7 +101,7 @@ const configs = {
     channelSubject: "Manual travel",
     notificationTypeSetting: "travelNotificationType",
     getSecondsAhead: getSecondsBeforeLanding,
-    getEventEpochSeconds: ({ travel }) => (travel?.timeLeft === 0 ? 0 : travel?.timestamp),
+    eventTime: ({ travel }) => (travel?.timeLeft === 0 ? 0 : travel?.timestamp),
     getTapDestination: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
   },
   energy: {
@@ -112,8 +114,7 @@ const configs = {
     color: greenArgb,
     channelSubject: "Manual energy",
     notificationTypeSetting: "energyNotificationType",
-    getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
-      postponableEventTimeGetters.energy(profile, chosenReminderLevels.energy),
+    eventTime: "energy",
     canRecur: true,
     getTapDestination: () => ({ game: "gym.php" }),
   },
@@ -127,8 +128,7 @@ const configs = {
     color: redArgb,
     channelSubject: "Manual nerve",
     notificationTypeSetting: "nerveNotificationType",
-    getEventEpochSeconds: (profile, { chosenReminderLevels }) =>
-      postponableEventTimeGetters.nerve(profile, chosenReminderLevels.nerve),
+    eventTime: "nerve",
     canRecur: true,
     getTapDestination: () => ({ game: "crimes.php" }),
   },
@@ -142,7 +142,7 @@ const configs = {
     color: redArgb,
     channelSubject: "Manual life",
     notificationTypeSetting: "lifeNotificationType",
-    getEventEpochSeconds: (profile) => postponableEventTimeGetters.life(profile),
+    eventTime: "life",
     canRecur: true,
     getTapDestination: (choices) => getItemsDestination(choices.lifeNotificationTapAction, "medical"),
   },
@@ -157,7 +157,7 @@ const configs = {
     channelSubject: "Manual hospital",
     notificationTypeSetting: "hospitalNotificationType",
     getSecondsAhead: createSecondsAheadGetter("hospital"),
-    getEventEpochSeconds: postponableEventTimeGetters.hospital,
+    eventTime: "hospital",
     canEndEarly: true,
     getTapDestination: () => ({ game: "" }),
   },
@@ -171,7 +171,7 @@ const configs = {
     channelSubject: "Manual jail",
     notificationTypeSetting: "jailNotificationType",
     getSecondsAhead: createSecondsAheadGetter("jail"),
-    getEventEpochSeconds: postponableEventTimeGetters.jail,
+    eventTime: "jail",
     canEndEarly: true,
     getTapDestination: () => ({ game: "" }),
   },
@@ -185,7 +185,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual drugs",
     notificationTypeSetting: "drugNotificationType",
-    getEventEpochSeconds: postponableEventTimeGetters.drugs,
+    eventTime: "drugs",
     getTapDestination: (choices) => getItemsDestination(choices.drugsNotificationTapAction, "drugs"),
   },
   medical: {
@@ -198,7 +198,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual medical",
     notificationTypeSetting: "medicalNotificationType",
-    getEventEpochSeconds: postponableEventTimeGetters.medical,
+    eventTime: "medical",
     getTapDestination: (choices) => getItemsDestination(choices.medicalNotificationTapAction, "medical"),
   },
   education: {
@@ -209,7 +209,7 @@ const configs = {
     icon: "notification_education",
     color: greenArgb,
     notificationTypeSetting: "educationNotificationType",
-    getEventEpochSeconds: (_profile, { miscProfile }) => miscProfile && (miscProfile.education.current?.until ?? 0),
+    eventTime: (_profile, { miscProfile }) => miscProfile && (miscProfile.education.current?.until ?? 0),
     isFetchedByDashboardOnly: true,
     isHiddenOnDashboard: () => !the("SettingsProvider").educationBarEnabled,
     getTapDestination: () => ({ game: "education.php#/step=main" }),
@@ -222,7 +222,7 @@ const configs = {
     icon: "notification_virus",
     color: greenArgb,
     notificationTypeSetting: "virusNotificationType",
-    getEventEpochSeconds: (_profile, { virus }) => (virus === undefined ? undefined : (virus?.until ?? 0)),
+    eventTime: (_profile, { virus }) => (virus === undefined ? undefined : (virus?.until ?? 0)),
     isFetchedByDashboardOnly: true,
     isHiddenOnDashboard: () => !the("SettingsProvider").virusBarEnabled,
     getTapDestination: () => ({ game: "" }),
@@ -237,7 +237,7 @@ const configs = {
     color: pinkArgb,
     channelSubject: "Manual booster",
     notificationTypeSetting: "boosterNotificationType",
-    getEventEpochSeconds: postponableEventTimeGetters.booster,
+    eventTime: "booster",
     getTapDestination: (choices) => getItemsDestination(choices.boosterNotificationTapAction, "boosters"),
   },
   rankedWar: {
@@ -251,8 +251,7 @@ const configs = {
     channelSubject: "Manual war",
     notificationTypeSetting: "rankedWarNotificationType",
     getSecondsAhead: createSecondsAheadGetter("rankedWar"),
-    getEventEpochSeconds: (_profile, { rankedWar }) =>
-      rankedWar === undefined ? undefined : (rankedWar?.war?.start ?? 0),
+    eventTime: (_profile, { rankedWar }) => (rankedWar === undefined ? undefined : (rankedWar?.war?.start ?? 0)),
     isFetchedByDashboardOnly: true,
     isHiddenOnDashboard: () => !the("SettingsProvider").rankedWarsInProfile,
     getTapDestination: () => ({ game: "factions.php?step=your#/war/rank" }),
@@ -268,7 +267,7 @@ const configs = {
     channelSubject: "Manual race start",
     notificationTypeSetting: "raceStartNotificationType",
     getSecondsAhead: createSecondsAheadGetter("raceStart"),
-    getEventEpochSeconds: (profile) => addToResponseTime(profile, getSecondsToRaceStart(profile)),
+    eventTime: "raceStart",
     getTapDestination: () => ({ game: "page.php?sid=racing" }),
   },
 } satisfies Record<string, ProfileNotificationConfig>;
@@ -283,13 +282,14 @@ export const allProfileNotifications = Object.keys(configs) as ProfileNotificati
 /**
  * Returns when an event happens, in epoch milliseconds: null if no such event is coming, undefined if that isn't known.
  */
-export function getEventTime(
-  event: ProfileNotification,
-  eventData: DataForEventTimes,
-  now: number,
-): number | null | undefined {
-  const { profile } = eventData;
-  const eventEpochSeconds = profile && profileNotifications[event].getEventEpochSeconds(profile, eventData);
+export function getEventTime(event: ProfileNotification, eventData: DataForEventTimes): number | null | undefined {
+  const { profile, chosenReminderLevels } = eventData;
+  const { eventTime } = profileNotifications[event];
+  const eventEpochSeconds =
+    profile &&
+    (typeof eventTime === "string"
+      ? postponableEventTimeGetters[eventTime](profile, chosenReminderLevels[eventTime])
+      : eventTime(profile, eventData));
   if (eventEpochSeconds === null || eventEpochSeconds === undefined) return undefined;
-  return eventEpochSeconds > 0 && eventEpochSeconds * 1000 > now ? eventEpochSeconds * 1000 : null;
+  return eventEpochSeconds * 1000 || null;
 }

@@ -68,6 +68,7 @@ export class DepartureReminders {
       discreetName: "Fl",
       discreetTexts: { title: "Scheduled", body: "Departure" },
       payload: "211",
+      checkedEvent: null,
       createChannel: (vibration) => getChannel("Manual flight departure", vibration),
       icon: "notification_travel",
       color: notificationColor,

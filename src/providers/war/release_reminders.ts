@@ -3,7 +3,6 @@ import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
 import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
-import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import {
   getSettingsAffectingAllReminders,
@@ -47,13 +46,15 @@ export function createReleaseReminders(war: WarControllerForReminders): Reminder
   const getContent = (playerId: number): ReminderContent => {
     const member = war.getMember(playerId);
     const name = member?.name ?? String(playerId);
-    const location = member?.status.state === "Jail" ? "jail" : "hospital";
+    const state = member?.status.state === "Jail" ? "Jail" : "Hospital";
+    const location = state.toLowerCase();
     return {
       eventName: `${name}'s ${location} release`,
       discreetName: "WT",
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
+      checkedEvent: { name: "release", from: state },
       createChannel: (vibration) => getUnlistedReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
@@ -63,11 +64,7 @@ export function createReleaseReminders(war: WarControllerForReminders): Reminder
   const reminders = new RemindersForEventKind({
     purpose: "warRelease",
     getContent,
-    getEventTime: (playerId) => {
-      if (!war.initialised) return undefined;
-      const releaseTime = getReleaseMs(playerId);
-      return releaseTime > clock.now() ? releaseTime : null;
-    },
+    getEventTime: (playerId) => (war.initialised ? getReleaseMs(playerId) || null : undefined),
     getSecondsAhead: () => reminderSecondsAhead,
     hasExactTimes: true,
   });

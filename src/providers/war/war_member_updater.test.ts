@@ -89,6 +89,14 @@ test("moves, cancels and restores a release reminder together with the member's 
   await hospitalize(name!, 20);
   await war.memberUpdater.updateAllQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 5_000 }]));
+
+  // Simulates that the host has postponed the reminder, while the client still has the former release time.
+  const [planned] = await platform.notifications.getScheduledNotifications();
+  await platform.notifications.schedule({ ...planned!, at: clock.now() + 90_000 });
+  clock.step(30_000);
+  await war.memberReleaseReminders.syncWithEvents();
+  expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 60_000 }]);
+
   await controlGame("player", { player: name, hospital: 0 });
   await war.memberUpdater.updateAllQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toEqual([]));

@@ -131,7 +131,7 @@ test("signs out the previous player when another player's backup is restored", a
   const deleteDocumentSpy = vi.spyOn(testDevice.cloud, "deleteDocument").mockResolvedValue();
   const signOutSpy = vi.spyOn(testDevice.cloud, "signOut").mockResolvedValue();
   const endSessionSpy = vi.spyOn(testDevice.webViews, "endAndForgetGameSession").mockResolvedValue();
-  const reminder = { purpose: "energy", subject: 1, due: 1, player: 2 };
+  const reminder = { purpose: "energy", subject: 1, due: 1, player: 2, checkedEvent: null };
   const at = Date.now() + 60_000;
   await testDevice.alarms.setAlarm({
     id: "a",
