@@ -1,9 +1,10 @@
 import { find } from "../../config/registry.ts";
+import { isConnectedState } from "../../platform/host_connection.ts";
 import type { Alarm, ScheduledNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { showToastSurvivingReload } from "../../services/reload_client.ts";
-import { throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
+import { isHostConnected, UnsentChanges } from "../../services/unsent_changes.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
@@ -42,59 +43,58 @@ const cancelHostReminder = (reminder: HostReminder) =>
 const applyReminderChangeOnHost = ({ made, isWanted }: QueuedReminderChange) =>
   isWanted ? setHostReminder(made) : cancelHostReminder(made);
 
-/** Removes earlier changes of the same reminder from the queue. */
-function removeReplacedChanges({ made }: QueuedReminderChange) {
+export const noHostResponseMessage = "your computer doesn't answer";
+
+export function describeHostError(error: unknown): string {
+  if (hasErrorKind(error, "gone")) return "the app was started anew meanwhile. Please try again";
+  return hasErrorKind(error, "timeout") ? noHostResponseMessage : errorText(error);
+}
+
+/** Number of the present connection to the host. */
+let connectionNumber = 0;
+
+/**
+ * Sets or cancels a reminder on the host after the user's tap. A toast tells the outcome, unless `isStillSet` resolves to
+ * false by then. The browser keeps the change until the host has responded: if the connection or this client ends first,
+ * the change is sent after the next connect.
+ */
+export async function changeHostReminder(
+  change: Omit<QueuedReminderChange, "isSent">,
+  isStillSet?: () => Promise<boolean>,
+) {
   for (const earlierChange of reminderQueue.getAll())
-    if (getHostReminderKey(earlierChange.made) === getHostReminderKey(made)) reminderQueue.remove(earlierChange);
-}
-
-/**
- * Sets or cancels a reminder on the host, again after each loss of the connection. Keeps it in the queue until the host has
- * responded, so that this browser's next client sends it again if this one ends first.
- */
-export function sendReminderChangeSurvivingReload(change: QueuedReminderChange): Promise<void> {
-  const send = (): Promise<void> =>
-    applyReminderChangeOnHost(change).catch((error) => throwOrWaitForReconnect(error).then(send));
-  removeReplacedChanges(change);
-  return reminderQueue.keepUntilSettled({ ...change, isSent: true }, send());
-}
-
-/**
- * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a
- * toast. The queue survives the end of the client.
- */
-export function queueReminderChangeWithToast(queuedChange: QueuedReminderChange) {
-  removeReplacedChanges(queuedChange);
+    if (getHostReminderKey(earlierChange.made) === getHostReminderKey(change.made)) reminderQueue.remove(earlierChange);
+  const queuedChange = { ...change, isSent: isHostConnected() };
   reminderQueue.add(queuedChange);
-  const actionText = queuedChange.isWanted ? "set" : "cancelled";
-  showToast({
-    text: `${queuedChange.name} will be ${actionText} once your computer answers`,
-    subject: queuedChange.name,
-    seconds: 5,
-  });
+  if (queuedChange.isSent) return sendQueuedReminderChange(queuedChange, isStillSet);
+  const { name, isWanted } = change;
+  const text = `${name} will be ${isWanted ? "set" : "cancelled"} once your computer answers`;
+  showToast({ text, subject: name, seconds: 5 });
 }
 
 /** Sends the queued reminders whenever the connection to the host opens, including those of earlier clients. */
 export function sendQueuedRemindersOnConnect() {
   find("HostConnection")?.stateStream.listenWithCurrentValue((state) => {
-    if (state === "open" || state === "restarted")
-      for (const queuedChange of reminderQueue.getAll())
-        unawaited(sendQueuedReminderChange(queuedChange), "queued reminder");
+    if (!isConnectedState(state)) return;
+    connectionNumber++;
+    for (const queuedChange of reminderQueue.getAll())
+      unawaited(sendQueuedReminderChange(queuedChange), "queued reminder");
   });
 }
 
-async function sendQueuedReminderChange(queuedChange: QueuedReminderChange) {
+async function sendQueuedReminderChange(queuedChange: QueuedReminderChange, isStillSet?: () => Promise<boolean>) {
   const { name, made, isWanted, isSent } = queuedChange;
   const time = createFormatterForGivenTime(made.at).formatHourWithDaysElapsed();
   const isTooLate = isWanted && made.at <= clock.now();
+  const usedConnectionNumber = connectionNumber;
   let errorReason = isTooLate ? `it was due at ${time}, before your computer answered` : null;
   try {
     if (!isTooLate) await applyReminderChangeOnHost(queuedChange);
   } catch (error) {
-    // Keeps the reminder queued if the connection is lost again.
-    if (hasErrorKind(error, "timeout") || hasErrorKind(error, "gone")) return;
-    errorReason = errorText(error);
+    errorReason = describeHostError(error);
   }
+  // The connection was lost meanwhile. The change stays queued, and the call after the next connect tells the outcome.
+  if (!isHostConnected() || connectionNumber !== usedConnectionNumber) return;
   // Removes the reminder only after the response, because the client may close before that.
   reminderQueue.remove(queuedChange);
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, subject: name, color, seconds: 6 });
@@ -105,5 +105,6 @@ async function sendQueuedReminderChange(queuedChange: QueuedReminderChange) {
     showAlertWasSetToast(
       "kind" in made ? made.kind : "notification",
       createToast(`set for ${time}`, toastPalette.green),
+      isStillSet,
     );
 }

@@ -149,6 +149,27 @@ test.each([
   expect(await getPendingReminders()).toHaveLength(count);
 });
 
+test("tells the outcome once if the connection was lost before the response", async () => {
+  const storedTexts = stubLocalStorage();
+  const state = new ValueStream<ConnectionState>("open");
+  registerMock("HostConnection", { stateStream: state });
+  sendQueuedRemindersOnConnect();
+  // The connection repeats unanswered calls by itself.
+  const reconnect = Promise.withResolvers<void>();
+  const schedule = platform.notifications.schedule.bind(platform.notifications);
+  platform.notifications.schedule = (reminder) => reconnect.promise.then(() => schedule(reminder));
+  const tap = reminders.toggleReminder(123);
+  await vi.waitFor(() => expect([...storedTexts.values()].join()).toContain("WAR"));
+  state.set("lost");
+  state.set("open");
+  reconnect.resolve();
+  await tap;
+  await vi.waitFor(() => expect(toasts).not.toEqual([]));
+  await new Promise((done) => setTimeout(done, 50));
+  expect(toasts).toEqual([expect.stringMatching(/notification set for/)]);
+  expect(await getPendingReminders()).toEqual(["123 in 30: 123 leaves hospital"]);
+});
+
 const neverRespond = () => new Promise<never>(() => undefined);
 const connectionState = new ValueStream<ConnectionState>("open");
 function loseAppToOtherDevice() {

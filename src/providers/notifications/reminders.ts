@@ -24,22 +24,22 @@ import type {
   ScheduledNotification,
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
 import { isHostConnected } from "../../services/unsent_changes.ts";
 import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
-import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
-import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert_toasts.ts";
+import { requestNotificationPermissionOnce } from "./alert_toasts.ts";
 import {
+  changeHostReminder,
+  describeHostError,
   type HostReminder,
-  queueReminderChangeWithToast,
-  sendReminderChangeSurvivingReload,
+  noHostResponseMessage,
   setHostReminder,
 } from "./reminder_queue.ts";
 
@@ -220,14 +220,7 @@ export class RemindersForEventKind {
     return this._runUserChange(subject, notificationType, async (name) => {
       const existingReminders = this._findReminders(subject, notificationType);
       if (shouldBeSet === existingReminders.length > 0) return;
-      for (const reminder of existingReminders) {
-        if (!isHostConnected()) await this._queueChangeAndApplyInMemory(reminder, false, name);
-        else {
-          const reminderName = `${name} ${reminder.notificationType}`;
-          await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
-          showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastPalette.orange });
-        }
-      }
+      for (const reminder of existingReminders) await this._changeReminderWithToast(reminder, false, name);
       if (shouldBeSet)
         await this._setReminderWithToast(
           subject,
@@ -260,7 +253,7 @@ export class RemindersForEventKind {
         await applyChange(eventName);
         if (isHostConnected()) await this.loadReminders();
       } catch (error) {
-        const text = `${eventName} ${notificationType ?? this.getCurrentOrPreferredNotificationType(subject)} not changed: ${describeError(error)}`;
+        const text = `${eventName} ${notificationType ?? this.getCurrentOrPreferredNotificationType(subject)} not changed: ${describeHostError(error)}`;
         showToast({ text, color: toastPalette.red, seconds: 6 });
       }
     });
@@ -345,18 +338,20 @@ export class RemindersForEventKind {
     );
   }
 
-  /** Queues a change until the host is available again, and shows it at once. */
-  private async _queueChangeAndApplyInMemory(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
-    const reminder = await this._buildReminder(planned.subject, planned.notificationType, planned.eventTime);
-    queueReminderChangeWithToast({
-      name: `${name} ${planned.notificationType}`,
-      made: reminder,
-      isWanted: shouldBeSet,
-    });
+  /** Sets or cancels a reminder after the user's tap, and shows it at once. A toast tells the outcome. */
+  private async _changeReminderWithToast(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
+    const { subject, notificationType, eventTime } = planned;
+    const made = await this._buildReminder(subject, notificationType, eventTime);
     const others = this.plannedReminders.filter(
-      ({ subject, notificationType }) => subject !== planned.subject || notificationType !== planned.notificationType,
+      (one) => one.subject !== subject || one.notificationType !== notificationType,
     );
     this._setPlannedRemindersInMemory(shouldBeSet ? [...others, planned] : others);
+    await waitForResponseOrLeave(
+      changeHostReminder({ name: `${name} ${notificationType}`, made, isWanted: shouldBeSet }, async () => {
+        await this.loadReminders();
+        return this.isReminderSet(subject, notificationType);
+      }),
+    );
   }
 
   /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
@@ -369,37 +364,9 @@ export class RemindersForEventKind {
       showToast({ text: `Too late for this ${notificationType}: it was due at ${time}`, color: toastPalette.orange });
       return;
     }
-    if (!isHostConnected())
-      return this._queueChangeAndApplyInMemory({ subject, notificationType, at, eventTime }, true, name);
-    if (notificationType === "notification")
+    if (notificationType === "notification" && isHostConnected())
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
-    const reminderName = `${name} ${notificationType}`;
-    await this._sendReminderChangeWithoutToast({ subject, notificationType, at, eventTime }, true, reminderName);
-    const toast = {
-      text: `${reminderName} set for ${time}`,
-      subject: reminderName,
-      color: toastPalette.green,
-      seconds: 5,
-    };
-    showAlertWasSetToast(notificationType, toast, async () => {
-      await this.loadReminders();
-      return this.isReminderSet(subject, notificationType);
-    });
-  }
-
-  /** Sets or cancels a reminder on the host after the user's tap. */
-  private async _sendReminderChangeWithoutToast(
-    { subject, notificationType, eventTime }: PlannedReminder,
-    shouldBeSet: boolean,
-    name: string,
-  ) {
-    await waitForResponseOrLeave(
-      sendReminderChangeSurvivingReload({
-        name,
-        made: await this._buildReminder(subject, notificationType, eventTime),
-        isWanted: shouldBeSet,
-      }),
-    );
+    await this._changeReminderWithToast({ subject, notificationType, at, eventTime }, true, name);
   }
 
   /** Sets or moves a reminder without a toast. */
@@ -489,11 +456,4 @@ export class RemindersForEventKind {
   private _setPlannedRemindersInMemory(planned: readonly PlannedReminder[]) {
     this.plannedReminders = planned;
   }
-}
-
-const noHostResponseMessage = "your computer doesn't answer";
-
-function describeError(error: unknown): string {
-  if (hasErrorKind(error, "gone")) return "the app was started anew meanwhile. Please try again";
-  return hasErrorKind(error, "timeout") ? noHostResponseMessage : errorText(error);
 }
