@@ -221,7 +221,7 @@ test.each([
   },
 );
 
-test.each<[number, Partial<StockHistory>, string, string]>([
+test.each<[number, Partial<StockHistory>, string, string, reportAgeHours?: number]>([
   // Recommends waiting for a restock that comes after the earliest possible landing.
   [0, { averageSoldOutSeconds: 5 * 3600, lastSoldOutAt: startMs / 1000 }, "Travel at ", ""],
   [0, { averageSoldOutSeconds: 3600, lastSoldOutAt: startMs / 1000 }, "Travel NOW", ""],
@@ -230,27 +230,33 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [20, { samples: createSalesSamples(20, 3600) }, "Caution, depletes at ", ""],
   [20, { samples: createSalesSamples(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
   [20, { samples: createSalesSamples(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
-])("with %i items left and the history %j, the advice is: %s", (quantity, historyFields, adviceStart, soldOutStart) => {
-  const stockHistory = {
-    samples: [],
-    averageSoldOutSeconds: 0,
-    restockReliability: 0,
-    lastSoldOutAt: 0,
-    ...historyFields,
-  };
-  const advice = getFlightTimingAdvice(
-    quantity,
-    getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs),
-    stockHistory,
-    startMs,
-  );
-  expect([
-    advice.text.startsWith(adviceStart),
-    advice.text === "",
-    advice.soldOutTimeText.startsWith(soldOutStart),
-  ]).toEqual([true, adviceStart === "", true]);
-  expect(advice.takeOffAt).toBe(adviceStart === "Travel at " ? getTimeAfterStart(75) : null);
-});
+  // Others have bought from the stock since it was reported.
+  [20, { samples: createSalesSamples(20, 5 * 3600) }, "Caution, depletes at ", "", 2],
+  [20, { samples: createSalesSamples(20, 5 * 3600) }, "Caution, may be sold out since ", "", 6],
+])(
+  "with %i items left and the history %j, the advice is: %s",
+  (quantity, historyFields, adviceStart, soldOutStart, reportAgeHours = 0) => {
+    const stockHistory = {
+      samples: [],
+      averageSoldOutSeconds: 0,
+      restockReliability: 0,
+      lastSoldOutAt: 0,
+      ...historyFields,
+    };
+    const advice = getFlightTimingAdvice(
+      { quantity, lastUpdated: startMs / 1000 - reportAgeHours * 3600 },
+      getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs),
+      stockHistory,
+      startMs,
+    );
+    expect([
+      advice.text.startsWith(adviceStart),
+      advice.text === "",
+      advice.soldOutTimeText.startsWith(soldOutStart),
+    ]).toEqual([true, adviceStart === "", true]);
+    expect(advice.takeOffAt).toBe(adviceStart === "Travel at " ? getTimeAfterStart(75) : null);
+  },
+);
 
 /** Returns stock samples in which `count` items are sold within `seconds`. */
 function createSalesSamples(count: number, seconds: number) {

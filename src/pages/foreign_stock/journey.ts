@@ -70,9 +70,9 @@ export interface FlightTimingAdvice {
 
 const dayMs = 86_400_000;
 
-/** Recommends when to fly to a stock, based on its sales and restocks. */
+/** Recommends when to fly to a stock, based on its sales and restocks. The stock's report may be old. */
 export function getFlightTimingAdvice(
-  quantity: number,
+  stock: Pick<PricedStock, "quantity" | "lastUpdated">,
   journey: EarliestJourney,
   history: StockHistory,
   now: number,
@@ -85,7 +85,7 @@ export function getFlightTimingAdvice(
     takeOffAt: null,
     arrivalAt: arrival,
   };
-  if (quantity < 1) {
+  if (stock.quantity < 1) {
     const nextRestock = predictRestock(history, now);
     if (nextRestock && arrival <= nextRestock.at) {
       const takeOffAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
@@ -100,10 +100,12 @@ export function getFlightTimingAdvice(
   }
   const depletionRate = getItemsSoldPerSecond(history);
   if (depletionRate === 0) return defaultAdvice;
-  const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
+  const soldOutAt = (stock.lastUpdated + Math.round(stock.quantity / depletionRate)) * 1000;
   if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutTimeText: "Depletes in more than a day" };
-  if (arrival > soldOutAt)
-    return { ...defaultAdvice, text: `Caution, depletes at ${formatClockTime(soldOutAt)}`, isSoldOutRisk: true };
+  if (arrival > soldOutAt) {
+    const riskText = soldOutAt > now ? "depletes at" : "may be sold out since";
+    return { ...defaultAdvice, text: `Caution, ${riskText} ${formatClockTime(soldOutAt)}`, isSoldOutRisk: true };
+  }
   return { ...defaultAdvice, soldOutTimeText: `Depletes at ${formatClockTime(soldOutAt)}` };
 }
 

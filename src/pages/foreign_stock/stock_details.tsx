@@ -58,7 +58,9 @@ export const StockDetails = observer(({ pageState, stock }: StockProps) => {
     <>
       <TravelAndRestockSection pageState={pageState} stock={stock} history={history} />
       <StockChart samples={history.samples} />
-      <DetailLine name="Depletion rate">{formatHourlyDepletionRate(history)}</DetailLine>
+      <DetailLine name="Depletion rate">
+        {stock.quantity > 0 ? formatHourlyDepletionRate(history) : "unknown"}
+      </DetailLine>
       <RestockAlertSwitch stock={stock} />
     </>
   );
@@ -102,7 +104,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: StockPr
     ([minReliability]) => restockReliability >= minReliability,
   )!;
   const journey = latestFlight && getEarliestJourney(stock.country, latestFlight, now);
-  const advice = journey && getFlightTimingAdvice(stock.quantity, journey, history, now);
+  const advice = journey && getFlightTimingAdvice(stock, journey, history, now);
   const isUserHome = journey?.locationAfterLanding === "home" && !journey.isUserFlying;
   return (
     <>

@@ -69,17 +69,12 @@ export function predictRestock(
   return { at: (lastSoldOutAt + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };
 }
 
-/** Returns how many items are sold per second since the last restock; 0 if unknown. */
+/** Returns how many items were sold per second while the item was last in stock; 0 if unknown. */
 export function getItemsSoldPerSecond({ samples }: StockHistory): number {
-  const lastSample = samples.at(-1);
-  if (!lastSample || lastSample.quantity === 0) return 0;
-  const firstSampleAfterRestock = samples[samples.findLastIndex(({ quantity }) => quantity === 0) + 1]!;
-  return firstSampleAfterRestock.at === lastSample.at
-    ? 0
-    : Math.max(
-        0,
-        (firstSampleAfterRestock.quantity - lastSample.quantity) / (lastSample.at - firstSampleAfterRestock.at),
-      );
+  const lastIndex = samples.findLastIndex(({ quantity }) => quantity > 0);
+  const firstIndex = samples.findLastIndex(({ quantity }, index) => index < lastIndex && quantity === 0) + 1;
+  const [first, last] = [samples[firstIndex], samples[lastIndex]];
+  return !first || !last || first === last ? 0 : Math.max(0, (first.quantity - last.quantity) / (last.at - first.at));
 }
 
 /** Returns the samples at which the item was in stock again. */
