@@ -1,9 +1,9 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { controlGame } from "./game_control.ts";
+import { controlGame, getGameRequests } from "./game_control.ts";
 import { Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
-test("shows stocks that the user saw abroad, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
+test("uploads stocks that the user sees abroad once, shows them, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
   const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(() => player.end());
@@ -21,6 +21,15 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await player.openGamePath("index.php");
   await player.waitForTitle("South Africa");
   await getButton("Travel home").waitFor();
+  const countUploads = async () => {
+    const requests = await getGameRequests(app.dataFolder);
+    return requests.filter(({ method, path }) => method === "POST" && path === "/prometheus/api/travel").length;
+  };
+  await expect.poll(countUploads).toBe(1);
+  // Continues with the open web page, whose quantities are getting old.
+  await page.reload();
+  await getButton("Browser").tap();
+  await getButton("Travel home").waitFor();
   await callGameControl("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
   await getButton("Close browser").tap();
   await getButton("Use the local game's key").tap();
@@ -32,6 +41,7 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   for (const name of ["ALL", "South Africa AFR", "Drugs"]) await getButton(name).tap();
   await getButton("Close").tap();
   await meerkatCard.getByText("now").waitFor();
+  expect(await countUploads()).toBe(1);
   expect(await page.getByRole("article").count()).toBe(4);
 
   await setFault("services/ovik", 2);

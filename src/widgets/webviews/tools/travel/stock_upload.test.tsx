@@ -1,21 +1,29 @@
 import { observable, runInAction } from "mobx";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../../../config/registry.ts";
 import type { HttpRequest } from "../../../../platform/http.ts";
 import { createTestApp, type TestApp } from "../../../../testing.ts";
 import { clock } from "../../../../utils/clock.ts";
 import { createTestPage } from "../../page/testing.ts";
-import { type ForeignCountryStock, readForeignCountryStock, stockUploadModule } from "./stock_upload.ts";
+import { type ForeignCountryStock, readNewForeignCountryStock, stockUploadModule } from "./stock_upload.ts";
 
 let app: TestApp;
 beforeEach(async () => {
   app = await createTestApp();
+  openNewDocument();
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   clock.reset();
   document.body.innerHTML = "";
   return app.end();
 });
+
+/** Forgets what the app has stored in the web page, and returns the mocked age of its document in milliseconds. */
+function openNewDocument() {
+  Object.assign(window, { __zendrakuvo: undefined });
+  return vi.spyOn(performance, "now").mockReturnValue(0);
+}
 
 const createRow = (id: string, price: string, stock: string) =>
   `<li><div class="row___x"><img class="zendra-item" src="/images/items/${id}/large.png"><span>Stockings</span>
@@ -34,14 +42,22 @@ test.each([
   document.body.innerHTML = createShopPage(
     createRow("7", price, stock) + createRow("x", "$5", "") + createRow("8", "free", ""),
   );
-  expect(readForeignCountryStock()).toMatchObject({ countryCode: "sou", items: [item] });
+  expect(readNewForeignCountryStock()).toMatchObject({ countryCode: "sou", items: [item] });
 });
 
 test("returns null at home and `undefined` while the shop is still loading", () => {
   document.body.innerHTML = "<h4>Travel Agency</h4>";
-  expect(readForeignCountryStock()).toBeNull();
+  expect(readNewForeignCountryStock()).toBeNull();
   document.body.innerHTML = createShopPage("");
-  expect(readForeignCountryStock()).toBeUndefined();
+  expect(readNewForeignCountryStock()).toBeUndefined();
+});
+
+test("returns the shop of a page only once, and not if the page has loaded long ago", () => {
+  document.body.innerHTML = createShopPage(createRow("7", "$5", ""));
+  expect(readNewForeignCountryStock()).toMatchObject({ countryCode: "sou" });
+  expect(readNewForeignCountryStock()).toBeNull();
+  openNewDocument().mockReturnValue(600_000);
+  expect(readNewForeignCountryStock()).toBeNull();
 });
 
 test("uploads the stocks after each load to all sites, at most every three seconds", async () => {
@@ -57,10 +73,11 @@ test("uploads the stocks after each load to all sites, at most every three secon
   const shopQuery = observable({ value: null as ForeignCountryStock | null, isKnown: true }, {}, { deep: false });
   const { page } = createTestPage({ watchPageValueAsObservable: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
-  const loadShop = async (pageLoadedAtMs: number, countryCode = "mex") => {
-    runInAction(() => {
-      shopQuery.value = { pageLoadedAtMs, countryCode, items };
-    });
+  const loadShop = async (countryCode = "mex") => {
+    for (const shop of [null, { countryCode, items }])
+      runInAction(() => {
+        shopQuery.value = shop;
+      });
     await Promise.resolve();
     return sentRequests.splice(0).map(({ url }) => url);
   };
@@ -68,7 +85,7 @@ test("uploads the stocks after each load to all sites, at most every three secon
     expect.stringMatching(/ovik\/api\/v1\/travel\/import\/$/),
     expect.stringMatching(/prometheus\/api\/travel$/),
   ];
-  expect(await loadShop(1)).toEqual(expectedUrls);
+  expect(await loadShop()).toEqual(expectedUrls);
   expect(JSON.parse(body)).toEqual({
     client: "Zendra Kuvo",
     version: app.config.version,
@@ -77,15 +94,14 @@ test("uploads the stocks after each load to all sites, at most every three secon
     country: "mex",
     items,
   });
-  expect(await loadShop(2)).toEqual([]);
+  expect(await loadShop()).toEqual([]);
   clock.step(3000);
-  expect(await loadShop(2)).toEqual([]);
-  expect(await loadShop(3)).toEqual(expectedUrls);
+  expect(await loadShop()).toEqual(expectedUrls);
   clock.step(3000);
-  expect(await loadShop(4, "atl")).toEqual([]);
+  expect(await loadShop("atl")).toEqual([]);
   runInAction(() => {
     the("SettingsProvider").ovikUploadEnabledRemoteConfig = false;
   });
-  expect(await loadShop(5)).toEqual(expectedUrls.slice(1));
+  expect(await loadShop()).toEqual(expectedUrls.slice(1));
   dispose?.();
 });

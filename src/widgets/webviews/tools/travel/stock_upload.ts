@@ -13,18 +13,20 @@ import type { PageModule, TabPage } from "../../page/page_module.ts";
 
 /** The items in a foreign country's shops, read from the game's page. */
 export interface ForeignCountryStock {
-  /** Start time of the document in epoch milliseconds, which tells page loads apart. */
-  pageLoadedAtMs: number;
   /** The first three letters of the country's name, in lower case. */
   countryCode: string;
   items: { id: number; quantity: number; cost: number }[];
 }
 
 /**
- * Runs in the game's travel page. Returns null if the user isn't abroad, and `undefined` while the items are still
- * loading.
+ * Runs in the game's travel page. Returns the items once for each load, since an open page keeps its quantities when the
+ * app reloads, and only in the first minute, since it may have loaded while the app was closed. Returns null otherwise,
+ * and `undefined` while the items are still loading.
  */
-export function readForeignCountryStock(): ForeignCountryStock | null | undefined {
+export function readNewForeignCountryStock(): ForeignCountryStock | null | undefined {
+  const page = window as unknown as { __zendrakuvo?: { isForeignStockRead?: boolean } };
+  page.__zendrakuvo ??= {};
+  if (page.__zendrakuvo.isForeignStockRead || performance.now() > 60_000) return null;
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
   const parseDigits = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
   /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
@@ -50,10 +52,11 @@ export function readForeignCountryStock(): ForeignCountryStock | null | undefine
   const validItems = items.filter(({ id, cost }) => id > 0 && cost > 0);
   // Waits for the items, which the page adds some time after it has loaded.
   if (validItems.length === 0) return undefined;
+  page.__zendrakuvo.isForeignStockRead = true;
   const titleElement =
     document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
   const countryCode = (titleElement?.textContent ?? "").trim().slice(0, 3).toLowerCase();
-  return { pageLoadedAtMs: performance.timeOrigin, countryCode, items: validItems };
+  return { countryCode, items: validItems };
 }
 
 const minUploadIntervalMs = 3000;
@@ -89,15 +92,12 @@ async function uploadToSite(
 export function stockUploadModule(page: TabPage): PageModule {
   const shopQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
-    readValue: readForeignCountryStock,
+    readValue: readNewForeignCountryStock,
     isEnabled: () => getRemotelyEnabledUploadSites().length > 0,
   });
-  let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
   const uploadShop = (foreignShop: ForeignCountryStock | null) => {
-    const isNewShopPage = foreignShop !== null && foreignShop.pageLoadedAtMs !== lastLoadedAt;
-    lastLoadedAt = foreignShop?.pageLoadedAtMs ?? 0;
-    if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
+    if (!foreignShop || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
     if (!countriesAndHomeCity.some(([, code]) => code === foreignShop.countryCode)) return;
     lastUploadAt = clock.now();
