@@ -82,6 +82,13 @@ test.each([
   },
 );
 
+test("keeps the filter from before the edit while a field's text is invalid", async () => {
+  const page = await openPage();
+  page.onFieldFocus();
+  for (const text of ["1", "15", "150"]) page.setFieldTextAndSearchFilter("maxLevel", text);
+  expect([page.fieldTexts.maxLevel, page.filters.maxLevel]).toEqual(["150", 100]);
+});
+
 test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();
   page.setFieldTextAndSearchFilter("minLevel", "20");

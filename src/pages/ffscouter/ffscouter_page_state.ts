@@ -12,30 +12,28 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { parseTypedDecimal, parseTypedInteger } from "../../utils/typed_numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 import { formatBattleScoreEstimate } from "./target_texts.ts";
 
-const integerPattern = /^\d+$/;
-const decimalPattern = /^\d+([.,]\d*)?$/;
-const levelFieldRule = { pattern: integerPattern, min: 1, max: 100 };
-const fairFightFieldRule = { pattern: decimalPattern, min: 1, max: Number.POSITIVE_INFINITY };
+const levelFieldRule = { parse: parseTypedInteger, min: 1, max: 100 };
+const fairFightFieldRule = { parse: parseTypedDecimal, min: 1, max: Number.POSITIVE_INFINITY };
 
-/** Input pattern and allowed range of each filter field. */
+/** Parser and allowed range of each filter field. */
 const filterFieldRules = {
   minLevel: levelFieldRule,
   maxLevel: levelFieldRule,
   minFf: fairFightFieldRule,
   maxFf: fairFightFieldRule,
-  limit: { pattern: integerPattern, min: 1, max: 50 },
+  limit: { parse: parseTypedInteger, min: 1, max: 50 },
 };
 export type FilterField = keyof typeof filterFieldRules;
 
-function parseFieldNumberIfValid(field: FilterField, typed: string): number | undefined {
-  const { pattern, min, max } = filterFieldRules[field];
-  const text = typed.trim();
-  const value = Number(text.replace(",", "."));
-  return pattern.test(text) && value >= min && value <= max ? value : undefined;
+function parseFieldNumberIfValid(field: FilterField, text: string): number | undefined {
+  const { parse, min, max } = filterFieldRules[field];
+  const value = parse(text);
+  return value !== null && value >= min && value <= max ? value : undefined;
 }
 
 const formatFiltersAsFieldTexts = ({
@@ -114,6 +112,7 @@ export class FFScouterPageState {
   readonly whenLoaded: Promise<void>;
   readonly #initialUserPlayerId = the("UserController").playerId;
   #isDisposed = false;
+  #filtersBeforeEdit: FFScouterFilters | undefined;
 
   constructor() {
     makeAutoObservable(
@@ -144,9 +143,14 @@ export class FFScouterPageState {
     return parseFieldNumberIfValid(field, this.fieldTexts[field]) !== undefined;
   }
 
+  /** Called when the user starts to type in a filter field. */
+  onFieldFocus() {
+    this.#filtersBeforeEdit = this.filters;
+  }
+  /** Sets a valid number as the filter. While the text isn't valid, the filter from before the edit applies. */
   setFieldTextAndSearchFilter(field: FilterField, text: string) {
     this.fieldTexts = { ...this.fieldTexts, [field]: text };
-    const value = parseFieldNumberIfValid(field, text);
+    const value = parseFieldNumberIfValid(field, text) ?? this.#filtersBeforeEdit?.[field];
     if (value !== undefined) this.updateFilters({ [field]: value });
   }
 

@@ -116,6 +116,7 @@ const FilterNumberField = observer(({ state, field, label, valueName }: FilterNu
   <TextField
     value={state.fieldTexts[field]}
     error={!state.isFieldValid(field)}
+    onFocus={state.onFieldFocus}
     onChange={(event) => state.setFieldTextAndSearchFilter(field, event.target.value)}
     onKeyDown={createEnterHandler(() => unawaited(state.searchTargets(), "target finder"))}
     slotProps={{

@@ -24,7 +24,10 @@ test("stores the chosen ticket and data provider, and only valid fees", () => {
   chooseOption(0, "Private");
   chooseOption(1, "Prometheus");
   const feeField = screen.getByRole("textbox", { name: "Market selling fee (%)" });
-  for (const value of ["10", "150", ""]) fireEvent.change(feeField, { target: { value } });
+  for (const value of ["10", "150", ""]) {
+    fireEvent.focus(feeField);
+    fireEvent.change(feeField, { target: { value } });
+  }
   const { travelTicket, foreignStocksDataProvider, foreignStockSellingFee } = settings;
   expect([travelTicket, foreignStocksDataProvider, foreignStockSellingFee]).toEqual(["wlt", "prometheus", 10]);
 });

@@ -1,14 +1,13 @@
 import { mdiCog, mdiMinus, mdiPlus } from "@mdi/js";
 import Button from "@mui/material/Button";
 import Slider from "@mui/material/Slider";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { NumberField, useSavedNumberField } from "../../widgets/common/number_field.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 
 /** Travel tickets with the names that the game uses now, which differ from the stored values. */
@@ -107,29 +106,20 @@ const CapacitySetting = observer(() => {
   );
 });
 
+/** Shows no error while the field is empty, as its text would move the rows below while the user types. */
+const sellingFeeRules = { max: 100, emptyError: "" };
+
 const SellingFeePercentSetting = observer(() => {
   const settings = the("SettingsProvider");
-  const [text, setText] = useState(String(settings.foreignStockSellingFee));
-  const changeSellingFee = (typed: string) => {
-    if (!/^\d{0,3}$/.test(typed) || Number(typed) > 100) return;
-    setText(typed);
-    if (typed !== "") settings.changeForeignStockSellingFee(Number(typed));
-  };
+  const fieldProps = useSavedNumberField(settings.foreignStockSellingFee, sellingFeeRules, (percent) =>
+    settings.changeForeignStockSellingFee(percent),
+  );
   return (
     <FormRow label="Market selling fee (%)" help="Affects profit calculation">
-      <TextField
-        value={text}
-        onChange={({ target }) => changeSellingFee(target.value)}
-        sx={{ width: 72 }}
-        slotProps={{
-          htmlInput: {
-            "aria-label": "Market selling fee (%)",
-            "data-unsent": false,
-            inputMode: "numeric",
-            maxLength: 3,
-            autoComplete: "off",
-          },
-        }}
+      <NumberField
+        {...fieldProps}
+        sx={{ width: 88 }}
+        inputAttributes={{ "aria-label": "Market selling fee (%)", "data-unsent": false }}
       />
     </FormRow>
   );

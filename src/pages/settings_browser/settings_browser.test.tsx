@@ -12,7 +12,7 @@ import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
 import { createTravelWarningsSection } from "./warning_sections.tsx";
-import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
+import { formatBarThreshold } from "./warning_texts.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
@@ -138,12 +138,24 @@ test.each([
 });
 
 test.each([
-  ["", "This field cannot be empty"],
-  ["-5", "Invalid number"],
-  ["1e5", "Invalid number"],
-  ["1000000001", "Max 1 billion!"],
-  ["1000000000", ""],
-])("validates the minimum cash '%s': '%s'", (text, problem) => expect(validateMinimumCash(text)).toBe(problem));
+  ["", "This field cannot be empty", 50_000],
+  ["-5", "Invalid number", 50_000],
+  ["1e5", "Invalid number", 50_000],
+  ["1000000001", "Max 1 billion!", 50_000],
+  ["1000000000", "", 1_000_000_000],
+  ["500.000", "Invalid number", 50_000],
+  ["$500,000", "", 500_000],
+])("keeps the minimum cash until '%s' is valid", (text, expectedError, expectedCash) => {
+  settings.travelWalletMoneyWarningThreshold = 50_000;
+  render(createTravelWarningsSection().rows.find(({ label }) => label === "Minimum cash")!.view);
+  const field = screen.getByRole("textbox", { name: "Minimum cash" });
+  fireEvent.focus(field);
+  // Types one character after the other: some of the texts on the way are valid numbers.
+  for (let length = 0; length <= text.length; length++)
+    fireEvent.change(field, { target: { value: text.slice(0, length) } });
+  expect(screen.queryByText(/cannot be empty|Invalid|Max/)?.textContent ?? "").toBe(expectedError);
+  expect(settings.travelWalletMoneyWarningThreshold).toBe(expectedCash);
+});
 
 test("keeps each end of the energy range where it is while the other one is dragged past it", () => {
   settings.travelEnergyRangeWarningThreshold = { start: 30, end: 80 };

@@ -1,12 +1,11 @@
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
+import { NumberField, useSavedNumberField } from "../../widgets/common/number_field.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
+import { formatBarThreshold } from "./warning_texts.ts";
 
 const GymEnergyWarningSlider = observer(() => {
   const settings = the("SettingsProvider");
@@ -135,30 +134,24 @@ const MinCooldownBeforeTravelSlider = observer(({ cooldown }: { cooldown: keyof 
   );
 });
 
-/** Text field for an amount of cash. Saves only valid amounts. */
-function LowCashWarningField() {
+const minimumCashRules = {
+  max: 1_000_000_000,
+  emptyError: "This field cannot be empty",
+  invalidError: "Invalid number",
+  tooHighError: "Max 1 billion!",
+};
+
+const LowCashWarningField = observer(() => {
   const settings = the("SettingsProvider");
-  const [text, setText] = useState(() => String(settings.travelWalletMoneyWarningThreshold));
-  const error = validateMinimumCash(text);
+  const fieldProps = useSavedNumberField(settings.travelWalletMoneyWarningThreshold, minimumCashRules, (cash) => {
+    settings.travelWalletMoneyWarningThreshold = cash;
+  });
   return (
     <FormRow label="Minimum cash" isIndented>
-      <TextField
-        value={text}
-        error={error !== ""}
-        helperText={error}
-        sx={{ width: 170 }}
-        slotProps={{
-          htmlInput: { "aria-label": "Minimum cash", inputMode: "numeric", maxLength: 10, autoComplete: "off" },
-        }}
-        onChange={(event) => {
-          const typedText = event.target.value;
-          setText(typedText);
-          if (validateMinimumCash(typedText) === "") settings.travelWalletMoneyWarningThreshold = Number(typedText);
-        }}
-      />
+      <NumberField {...fieldProps} sx={{ width: 170 }} inputAttributes={{ "aria-label": "Minimum cash" }} />
     </FormRow>
   );
-}
+});
 
 const formatCooldownHelp = (cooldown: string) =>
   `If enabled, you'll get a warning when you access the Travel Agency with ${cooldown} cooldown below the threshold. Set to 0h to only warn when there's no cooldown at all`;

@@ -1,12 +1,3 @@
-const maxMinimumCash = 1_000_000_000;
-
-/** Returns an error message for the typed amount of cash, or "" if it is valid. */
-export function validateMinimumCash(text: string): string {
-  if (text === "") return "This field cannot be empty";
-  if (!/^\d+$/.test(text)) return "Invalid number";
-  return Number(text) > maxMinimumCash ? "Max 1 billion!" : "";
-}
-
 /**
  * Formats a threshold in percent and, if the bar's maximum is known, in points. 110 or more means "above the maximum".
  */

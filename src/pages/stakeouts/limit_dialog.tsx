@@ -2,8 +2,9 @@ import Button from "@mui/material/Button";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { keepFocus } from "../../widgets/common/keep_focus.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
+import { useNumberField } from "../../widgets/common/number_field.tsx";
 import type { ConditionLimitConfig } from "./condition_appearances.ts";
-import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
+import { LimitField } from "./limit_field.tsx";
 
 interface Props {
   icon: string;
@@ -13,9 +14,11 @@ interface Props {
   onClose(): void;
 }
 
+const limitErrors = { min: 1, emptyError: "Empty!", invalidError: "Not a number!" };
+
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
 export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose }: Props) {
-  const { fieldStateAndHandlers, submit } = useLimitField(value, { ...limitConfig, emptyError: "Empty!" }, (number) => {
+  const limitField = useNumberField(value, { ...limitConfig, ...limitErrors }, (number) => {
     onSet(number);
     onClose();
   });
@@ -28,7 +31,7 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
       actions={
         <>
           {/* Both buttons keep the focus: leaving the field would save its value, even on "Close". */}
-          <Button onMouseDown={keepFocus} onClick={submit}>
+          <Button onMouseDown={keepFocus} onClick={limitField.submitNumber}>
             Set
           </Button>
           <Button onMouseDown={keepFocus} onClick={onClose}>
@@ -38,11 +41,7 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
       }
     >
       <FormRow label={limitConfig.limitLabelInDialog}>
-        <SubmitOnBlurLimitField
-          label={limitConfig.limitLabelInDialog}
-          unit={limitConfig.unit}
-          fieldStateAndHandlers={fieldStateAndHandlers}
-        />
+        <LimitField label={limitConfig.limitLabelInDialog} unit={limitConfig.unit} limitField={limitField} />
       </FormRow>
     </KuvoDialog>
   );

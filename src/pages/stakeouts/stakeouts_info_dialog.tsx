@@ -2,29 +2,26 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
+import { useNumberField } from "../../widgets/common/number_field.tsx";
+import { LimitField } from "./limit_field.tsx";
 
-const maxAlertedChangeAgeValidation = {
+const maxAlertedChangeAgeRules = {
+  min: 1,
   max: 2880,
   tooHighError: "Max 2 days (2880)!",
   tooLowError: "Min 1 minute!",
-  emptyError: "Cannot be empty!",
 };
 const maxAlertedChangeAgeLabel = "Max alert delay (minutes)";
 
 /** Explains stakeouts, and sets the maximum age of a change that still triggers an alert. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { fieldStateAndHandlers, submit } = useLimitField(
-    settings.stakeoutsFetchDelayLimit,
-    maxAlertedChangeAgeValidation,
-    (minutes) => {
-      settings.stakeoutsFetchDelayLimit = minutes;
-    },
-  );
+  const limitField = useNumberField(settings.stakeoutsFetchDelayLimit, maxAlertedChangeAgeRules, (minutes) => {
+    settings.stakeoutsFetchDelayLimit = minutes;
+  });
   // Submits explicitly: the "back" button removes the dialog before its field receives a blur event.
   const saveAndClose = () => {
-    submit();
+    limitField.submitNumber();
     onClose();
   };
   return (
@@ -57,7 +54,7 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
           setting here:
         </p>
         <FormRow label={maxAlertedChangeAgeLabel}>
-          <SubmitOnBlurLimitField label={maxAlertedChangeAgeLabel} fieldStateAndHandlers={fieldStateAndHandlers} />
+          <LimitField label={maxAlertedChangeAgeLabel} limitField={limitField} />
         </FormRow>
       </div>
     </KuvoDialog>

@@ -1,12 +1,13 @@
 import { makeAutoObservable } from "mobx";
+import { parseTypedDecimal, removeThousandsSeparators } from "../../utils/typed_numbers.ts";
 import { formatWithMinOneDecimal, roundToCents } from "./price_alerts.ts";
 
 /** Maximum length of the typed text, including a leading + or -. */
-export const maxPriceTextLength = 7;
+const maxPriceTextLength = 7;
 
 const inputPatternsForGainAndLoss = { gain: /^\+?\d+([.,]\d{0,3})?/, loss: /^-?\d+([.,]\d{0,3})?/ };
 const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(price));
-const parsePriceOrZero = (text: string) => Number(text.replace(",", ".")) || 0;
+const parsePriceOrZero = (text: string) => parseTypedDecimal(text) ?? 0;
 
 /**
  * Returns whether the point or comma in a price such as "1,150" may separate thousands, because 1150 is closer to the
@@ -93,13 +94,22 @@ export class PriceFieldState {
       : alertPrice >= this.#currentPrice || alertPrice <= 0;
   }
 
-  /** Replaces the typed text. Spaces and anything after a valid number are removed, and a third decimal unless it is ambiguous. */
+  /**
+   * Replaces the typed text. Removes "$", spaces and anything after a valid number, and a third decimal unless it is
+   * ambiguous. Text without a number is refused, as an empty field would delete the alert.
+   */
   setTypedText(text: string) {
-    this.errorMessage = "";
+    const compactText = removeThousandsSeparators(text);
+    const typedNumber = inputPatternsForGainAndLoss[this.alertType].exec(compactText)?.[0] ?? "";
+    this.errorMessage = typedNumber === "" && !/^[+-]?$/.test(compactText) ? "Invalid value!" : "";
+    if (this.errorMessage !== "") return;
     this._priceBeforeUnitChange = null;
-    const typedNumber = inputPatternsForGainAndLoss[this.alertType].exec(text.replace(/\s/g, ""))?.[0] ?? "";
-    const isAmbiguous = !this.isTypedInPercent && mayContainThousandsSeparator(typedNumber, this.#currentPrice);
-    const number = isAmbiguous ? typedNumber : typedNumber.replace(/([.,]\d\d)\d$/, "$1");
+    let number = typedNumber;
+    if (this.isTypedInPercent || !mayContainThousandsSeparator(number, this.#currentPrice))
+      number = number.replace(/([.,]\d\d)\d$/, "$1");
+    // A price that is far below the current one without the thousands can't be meant for a gain.
+    else if (this.alertType === "gain") number = number.replace(/[.,]/, "");
+    number = number.slice(0, maxPriceTextLength);
     const requiredSign = this.alertType === "gain" ? "+" : "-";
     this.typedText =
       this.isTypedInPercent && number !== "" && !number.startsWith(requiredSign) ? requiredSign + number : number;

@@ -13,7 +13,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { formatWithMinOneDecimal } from "./price_alerts.ts";
-import { maxPriceTextLength, PriceFieldState } from "./price_field_state.ts";
+import { PriceFieldState } from "./price_field_state.ts";
 import { saveAlertsAndShowResult } from "./save_share_alerts.ts";
 
 /** Sets the prices at which the user gets an alert for this stock. */
@@ -80,7 +80,6 @@ const PriceFieldRow = observer(
             htmlInput: {
               "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
               inputMode: "decimal",
-              maxLength: maxPriceTextLength,
               className: field.isPriceInvalid ? "k-orange" : "",
             },
             input: {

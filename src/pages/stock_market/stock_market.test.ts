@@ -63,6 +63,18 @@ test.each([
   expect([priceField.errorMessage, priceField.isTypedInPercent]).toEqual([error, false]);
 });
 
+test.each([
+  ["$1,400", "1400", ""],
+  ["1,400", "1400", ""],
+  ["1,234.56", "1234.56", ""],
+  ["KEY", "700", "Invalid value!"],
+  ["", "", ""],
+])("changes a set alert only to a number, or deletes it: %j", (pastedText, text, error) => {
+  const priceField = new PriceFieldState("gain", 650, 700);
+  priceField.setTypedText(pastedText);
+  expect([priceField.typedText, priceField.errorMessage]).toEqual([text, error]);
+});
+
 test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await createTestApp({ withLocalGame: true });
   onTestFinished(() => app.end());

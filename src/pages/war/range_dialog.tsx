@@ -1,10 +1,10 @@
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { FilterRange } from "../../models/chaining/range.ts";
-import { correctTypedText } from "../../widgets/common/correct_typed_text.ts";
+import { formatInteger } from "../../utils/numbers.ts";
+import { readTypedNumber } from "../../utils/typed_numbers.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { createEnterHandler } from "../../widgets/common/on_enter.ts";
+import { NumberField } from "../../widgets/common/number_field.tsx";
 import { formatCompact } from "./score_texts.ts";
 
 interface Props {
@@ -17,15 +17,14 @@ interface Props {
 
 /** Dialog for typing a filter's minimum and maximum, which a slider can't set exactly. */
 export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
-  const [boundTexts, setBoundTexts] = useState(() =>
-    [range?.start ?? 0, range?.end ?? max].map((bound) => bound.toFixed(0)),
-  );
+  const [boundTexts, setBoundTexts] = useState(() => [range?.start ?? 0, range?.end ?? max].map(formatInteger));
+  const bounds = boundTexts.map((text) => readTypedNumber(text, { emptyError: "" }));
+  const areBoundsValid = bounds.every(({ value }) => value !== null);
   const applyRange = () => {
-    const [start, end] = boundTexts.map((text) => Math.min(max, Number(text))).sort((one, other) => one - other);
+    const [start, end] = bounds.map(({ value }) => Math.min(max, value!)).sort((one, other) => one - other);
     onApply({ start: start!, end: end! });
     onClose();
   };
-  const areBoundsComplete = boundTexts.every((text) => text !== "");
   return (
     <KuvoDialog
       isForTyping
@@ -34,29 +33,29 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={!areBoundsComplete} onClick={applyRange}>
+          <Button disabled={!areBoundsValid} onClick={applyRange}>
             Apply
           </Button>
         </>
       }
     >
       <p>Enter values between 0 and {formatCompact(max)}</p>
-      {["Minimum", `Maximum (max: ${formatCompact(max)})`].map((name, index) => (
-        <TextField
-          key={name}
-          fullWidth
-          margin="normal"
-          label={name}
-          value={boundTexts[index]}
-          helperText={Number(boundTexts[index]) >= 1000 ? `= ${formatCompact(Number(boundTexts[index]))}` : " "}
-          onChange={({ target }) => {
-            const typedDigits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
-            setBoundTexts(boundTexts.with(index, correctTypedText(target, typedDigits)));
-          }}
-          onKeyDown={createEnterHandler(() => areBoundsComplete && applyRange())}
-          slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
-        />
-      ))}
+      {["Minimum", `Maximum (max: ${formatCompact(max)})`].map((name, index) => {
+        const { value, error } = bounds[index]!;
+        return (
+          <NumberField
+            key={name}
+            fullWidth
+            margin="normal"
+            label={name}
+            text={boundTexts[index]!}
+            error={error}
+            helperText={value !== null && value >= 1000 ? `= ${formatCompact(value)}` : " "}
+            onTextChange={(text) => setBoundTexts(boundTexts.with(index, text))}
+            onEnter={() => areBoundsValid && applyRange()}
+          />
+        );
+      })}
     </KuvoDialog>
   );
 }

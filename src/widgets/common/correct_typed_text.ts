@@ -17,11 +17,12 @@ export function correctTypedText(field: HTMLInputElement | HTMLTextAreaElement, 
 }
 
 /**
- * Returns a typed amount with thousands separators: "1,250,000". Removes zeros at the beginning, except behind the
+ * Returns a typed whole number with thousands separators: "1,250,000". Removes zeros at the beginning, except behind the
  * cursor: there, the user has deleted the first digit and will type another one.
  */
 export function addThousandsSeparators({ value, selectionEnd }: HTMLInputElement | HTMLTextAreaElement): string {
   const cursor = selectionEnd ?? value.length;
-  const digits = value.slice(0, cursor).replace(/^[0,]+/, "") + value.slice(cursor);
-  return (digits || value.slice(0, 1)).replaceAll(",", "").replace(/\B(?=(\d{3})+$)/g, ",");
+  const digitsBeforeCursor = value.slice(0, cursor).replace(/\D/g, "").replace(/^0+/, "");
+  const digits = digitsBeforeCursor + value.slice(cursor).replace(/\D/g, "");
+  return (digits || "0").replace(/\B(?=(\d{3})+$)/g, ",");
 }

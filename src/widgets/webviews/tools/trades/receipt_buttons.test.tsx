@@ -81,7 +81,7 @@ test("keeps a half-typed price while the other player changes the trade, and sen
   expect(screen.getByText("There is no receipt: The trade is no longer open.")).toBeTruthy();
   // The first item has left the trade, and another one comes before the second.
   updateTrade({ tradeSite, currentSitePrices: createPrices(3, 2), sitePriceError: "" });
-  expect([document.activeElement, field.value]).toEqual([field, "8500000"]);
+  expect([document.activeElement, field.value]).toEqual([field, "8,500,000"]);
   fireEvent.change(screen.getByLabelText("Item 1: no longer in the trade"), { target: { value: "7" } });
   fireEvent.click(updateButton);
   expect(changeReceiptPrices.mock.calls).toEqual([[new Map([[2, 8_500_000]])]]);

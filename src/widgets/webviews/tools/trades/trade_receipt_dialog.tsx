@@ -1,13 +1,14 @@
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useRef, useState } from "react";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
+import { parseTypedInteger } from "../../../../utils/typed_numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
+import { NumberField } from "../../../common/number_field.tsx";
 import { usePageHandle } from "../../../common/page_handle.ts";
 
 /**
@@ -35,10 +36,8 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
     for (const { itemId, price } of receiptItems ?? []) {
       const typedPrice = typedPrices.get(itemId);
       if (typedPrice === undefined) continue;
-      const digits = typedPrice.replaceAll(",", "").trim();
-      const newPrice = Number(digits);
-      // Accepts digits only, as "100.000" would be 100, although some users mean 100,000.
-      if (!/^\d+$/.test(digits) || !Number.isSafeInteger(newPrice)) {
+      const newPrice = parseTypedInteger(typedPrice);
+      if (newPrice === null) {
         setErrorMessage("All prices must be valid non-negative integers.");
         return;
       }
@@ -83,7 +82,7 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
       {initialItems.map(({ itemId, name, price }, index) => {
         const latestItem = latestItems.current.find((item) => item.itemId === itemId && item.name === name);
         return (
-          <TextField
+          <NumberField
             // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
             key={index}
             fullWidth
@@ -95,9 +94,8 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
             }
             disabled={itemId < 1}
             helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-            value={typedPrices.get(itemId) ?? formatInteger(latestItem?.price ?? price)}
-            onChange={(event) => setTypedPrices(new Map(typedPrices).set(itemId, event.target.value))}
-            slotProps={{ htmlInput: { inputMode: "numeric" } }}
+            text={typedPrices.get(itemId) ?? formatInteger(latestItem?.price ?? price)}
+            onTextChange={(text) => setTypedPrices(new Map(typedPrices).set(itemId, text))}
           />
         );
       })}

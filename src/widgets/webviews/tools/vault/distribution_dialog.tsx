@@ -1,12 +1,12 @@
 import { mdiSafe } from "@mdi/js";
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
-import { addThousandsSeparators, correctTypedText } from "../../../common/correct_typed_text.ts";
+import { readTypedNumber } from "../../../../utils/typed_numbers.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
+import { NumberField } from "../../../common/number_field.tsx";
 import { getSpouseNameOrPlaceholder } from "./vault_tracker.ts";
 
 interface Props {
@@ -17,40 +17,27 @@ interface Props {
   onClose(): void;
 }
 
-/** Returns the amount in a typed text, or null if it isn't a valid amount. */
-const parseAmountOrNull = (text: string): number | null => {
-  const amount = Number(text.replace(/[$,]/g, ""));
-  return /\d/.test(text) && Number.isSafeInteger(amount) ? amount : null;
-};
-
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
 export function DistributionDialog({ total, savedShares, onUserShareSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ shareIndex: 0, text: "" });
-  const typedAmount = parseAmountOrNull(typedShare.text);
-  const isShareTooLarge = typedAmount !== null && typedAmount > total;
-  const playerShare =
-    typedAmount === null || isShareTooLarge ? null : typedShare.shareIndex === 0 ? typedAmount : total - typedAmount;
-  const getFieldText = (shareIndex: number) => {
-    if (typedShare.shareIndex === shareIndex) return typedShare.text;
-    return typedAmount === null || isShareTooLarge ? "" : formatInteger(total - typedAmount);
+  const shareRules = { max: total, emptyError: "", tooHighError: "Not enough money!" };
+  const { value: validAmount, error } = readTypedNumber(typedShare.text, shareRules);
+  const otherShare = validAmount === null ? null : total - validAmount;
+  const playerShare = typedShare.shareIndex === 0 ? validAmount : otherShare;
+  const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => {
+    const isTypedShare = typedShare.shareIndex === shareIndex;
+    return (
+      <NumberField
+        fullWidth
+        margin="normal"
+        label={label}
+        placeholder={formatDollars(savedShare ?? 0)}
+        text={isTypedShare ? typedShare.text : otherShare === null ? "" : formatInteger(otherShare)}
+        error={isTypedShare ? error : ""}
+        onTextChange={(text) => setTypedShare({ shareIndex, text })}
+      />
+    );
   };
-  const updateShare = (field: HTMLInputElement | HTMLTextAreaElement, shareIndex: number) => {
-    const isAllowed = /^-?[\d,]{0,19}$/.test(field.value);
-    const text = correctTypedText(field, isAllowed ? addThousandsSeparators(field) : getFieldText(shareIndex));
-    if (isAllowed) setTypedShare({ shareIndex, text });
-  };
-  const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => (
-    <TextField
-      fullWidth
-      margin="normal"
-      label={label}
-      placeholder={formatDollars(savedShare ?? 0)}
-      value={getFieldText(shareIndex)}
-      error={isShareTooLarge && typedShare.shareIndex === shareIndex}
-      onChange={(event) => updateShare(event.target, shareIndex)}
-      slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
-    />
-  );
   return (
     <KuvoDialog
       isForTyping
@@ -69,7 +56,6 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
     >
       {createField(`${the("UserController").playerName || "Player"}'s share`, 0, savedShares?.player)}
       {createField(`${getSpouseNameOrPlaceholder()}'s share`, 1, savedShares?.spouse)}
-      {isShareTooLarge && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );
 }
