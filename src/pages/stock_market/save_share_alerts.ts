@@ -29,10 +29,12 @@ export async function saveAlertsAndShowResult(acronym: string, prices: AlertPric
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
     showToast({ text, color: toastPalette.red, seconds: 3, subject: toastSubject });
-  } else if (alertEntry === null || firestoreHelper.user?.stockMarketNotification) {
+  } else if (alertEntry === null) {
+    showToast({ text: `${acronym} has no price alerts`, seconds: 3, subject: toastSubject });
+  } else if (firestoreHelper.user?.stockMarketNotification) {
     const successToast = { text: `Saved ${acronym}!`, color: toastPalette.green, seconds: 3, subject: toastSubject };
-    // Doesn't say where the alert will arrive if the user has removed it, or with the local game, which sends none.
-    if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
+    // Doesn't say where the alert will arrive with the local game, which sends none.
+    if (platform().config.usesLocalCloud) showToast(successToast);
     else showAlertWasSetToast("notification", successToast);
   } else {
     showMainSwitchOffWarning(getMainPriceAlertsSwitch(), {

@@ -62,13 +62,13 @@ const PriceFieldRow = observer(
   ({ title, field, onDone }: { title: string; field: PriceFieldState; onDone(): void }) => (
     <section className="sm-field">
       <h3>
-        {title} <i>({field.textInOtherUnit})</i>
+        {title} <i>({field.typedText === "" ? "not set" : field.textInOtherUnit})</i>
       </h3>
       <div className="k-row">
         <TextField
           className="k-grow"
           value={field.typedText}
-          placeholder={field.placeholder}
+          placeholder={`e.g. ${field.placeholder} (${field.textInOtherUnit})`}
           error={field.errorMessage !== ""}
           helperText={field.errorMessage}
           onChange={({ target }) => {

@@ -122,7 +122,7 @@ test("warns when price alerts are switched off, and can switch them on from the 
   await saveAlertsAndShowResult("TEA", { gain: null, loss: null });
   expect(toasts.slice(1).map(({ text, action }) => [text, action])).toEqual([
     ["Saved TEA!", undefined],
-    ["Saved TEA!", undefined],
+    ["TEA has no price alerts", undefined],
   ]);
 });
 
