@@ -8,6 +8,7 @@ import { createTestPage, runScriptInTestDocument } from "../page/testing.ts";
 import { centerFieldsOnFocus } from "../page/text_fields.ts";
 import { openGymOrCrimesOnBarDoubleTap } from "./every_page/bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./every_page/retired_address.ts";
+import { bugForumWarningModule } from "./forum/bug_report_warning.ts";
 import { playerAgeInYearsAndMonthsModule } from "./profile/age_in_words.ts";
 import { returnToTradeOnBackModule } from "./trades/back_to_trade.ts";
 import { reloadOnLinkToOpenTrade } from "./trades/open_trade_link.ts";
@@ -44,6 +45,22 @@ test("redirects from a retired address to the new one, without endless redirects
   expect(await openPage("index.php", "")).toEqual([]);
   expect(await openPage("loader.php?sid=attack&user2ID=5", "Attacking")).toEqual([]);
   expect(await openPage("loader.php?sid=racing", retiredText)).toEqual(["page.php?sid=racing"]);
+});
+
+test("warns of the bug forum when a thread is started there, and not again after a reload of the app", async () => {
+  const openDialog = vi.fn(async () => undefined);
+  registerMock("Navigation", { openDialog });
+  const warningCounts: number[] = [];
+  for (const path of ["newthread&f=2", "newthread&f=19", "newthread&f=19"]) {
+    // Each start of the app creates the module again, while the web page stays.
+    const { page } = createTestPage({ runScript: runScriptInTestDocument });
+    const { dispose } = bugForumWarningModule(page);
+    runInAction(() => Object.assign(page, { currentUrl: toGameUrl(`forums.php#/p=${path}&b=0&a=0`) }));
+    await new Promise((done) => setTimeout(done));
+    dispose?.();
+    warningCounts.push(openDialog.mock.calls.length);
+  }
+  expect(warningCounts).toEqual([0, 1, 1]);
 });
 
 const [trade, vault] = ["trade.php#step=view&ID=5", "properties.php#/p=options&tab=vault"];
