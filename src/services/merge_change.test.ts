@@ -1,12 +1,37 @@
 import { expect, test } from "vitest";
+import { TabsSave, tabSaveModelToJson } from "../models/browser/tab_save_model.ts";
+import { PanicTargetModel } from "../models/chaining/panic_target_model.ts";
+import { TargetModel } from "../models/chaining/target_model.ts";
+import { FactionModel } from "../models/faction/faction_model.ts";
 import { QuickItem } from "../models/items/quick_item.ts";
+import { allCrimes, QuickCrimeConverter } from "../models/page_tools/crimes.ts";
 import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
+import { Stakeout } from "../models/stakeouts/stakeout.ts";
+import { ForeignStock } from "../models/travel/foreign_stock_in.ts";
 import { quickItemListConfigs } from "../providers/quick_items/quick_item_lists.ts";
 import { writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
+import { entryIdGetters } from "./list_entry_ids.ts";
 import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
 
-type Values = [former: unknown, mine: unknown, theirs: unknown, merged: unknown, replacedTexts?: string[]];
+const createWeaponText = (instanceId: string, damage = 1) =>
+  writeJson(QuickItem.toJson(QuickItem.create({ number: 2, itemType: "MELEE", instanceId, damage })));
+const createItemText = (instanceId: string) =>
+  writeJson(QuickItem.toJson(QuickItem.create({ number: 1, itemType: "DRUG", instanceId })));
+const createHiddenStockText = (countryCode: string) =>
+  writeJson(ForeignStock.toJson({ id: 1, name: "Camel", quantity: 1, cost: 1, countryCode }));
+const createTabsText = (...tabUids: string[]) =>
+  tabSaveModelToJson(tabUids.map((tabUid) => ({ ...TabsSave.createEmptyRecord(), tabUid })));
+
+/** The setting says what identifies the list's entries. */
+type Case = [
+  key: keyof typeof entryIdGetters,
+  former: unknown,
+  mine: unknown,
+  theirs: unknown,
+  merged: unknown,
+  replacedTexts?: string[],
+];
 
 const note = (playerId: number, text: string) => ({ playerId, note: text });
 const target = (id: number, life: number, name = `P${id}`) => JSON.stringify({ player_id: id, name, life });
@@ -14,62 +39,112 @@ const createCustomShortcutText = (name: string) =>
   writeJson(Shortcut.toJson(createCustomShortcut({ name, url: `/${name}`, iconUrl: "", color: 0, iconColor: null })));
 const createLoadoutText = (number: number) => writeJson(QuickItem.toJson(quickItemListConfigs.own.extras[number - 1]!));
 
-const cases: Record<string, Values> = {
-  "a value that only this device has changed": [1, 2, 1, 2],
-  "a value that both have changed": [1, 2, 3, 3],
-  "a setting that the other device has removed": ["a", "b", undefined, undefined],
+const cases: Record<string, Case> = {
+  "a value that only this device has changed": ["kuvo_showCases", 1, 2, 1, 2],
+  "a value that both have changed": ["kuvo_showCases", 1, 2, 3, 3],
+  "a setting that the other device has removed": ["kuvo_ownDetails", "a", "b", undefined, undefined],
   "added and removed entries of a list": [
+    "kuvo_iconsFiltered",
     ["a", "b"],
     ["a", "b", "mine"],
     ["b", "theirs"],
     ["b", "theirs", "mine"],
   ],
   "entries that only this device has moved": [
+    "kuvo_ProfileSectionOrder",
     ["a", "b", "c"],
     ["c", "a", "b"],
     ["a", "b", "c", "theirs"],
     ["c", "a", "b", "theirs"],
   ],
   "entries that both have moved": [
+    "kuvo_ProfileSectionOrder",
     ["a", "b", "c"],
     ["c", "a", "b"],
     ["b", "a", "c"],
     ["b", "a", "c"],
   ],
   "different fields of the same player": [
+    "kuvo_targetsList",
     [target(1, 10), target(2, 10)],
     [target(1, 20), target(2, 10)],
     [target(2, 30), target(1, 10, "New name"), target(3, 10)],
     [target(2, 30), target(1, 20, "New name"), target(3, 10)],
   ],
   "shortcuts that the user has created on both devices": [
+    "kuvo_activeShortcutsList",
     [createCustomShortcutText("a")],
     [createCustomShortcutText("a"), createCustomShortcutText("mine")],
     [createCustomShortcutText("a"), createCustomShortcutText("theirs")],
     [createCustomShortcutText("a"), createCustomShortcutText("theirs"), createCustomShortcutText("mine")],
   ],
   "loadouts added to the quick items on both devices": [
+    "kuvo_quickItemsList_v2",
     [],
     [createLoadoutText(1)],
     [createLoadoutText(2)],
     [createLoadoutText(2), createLoadoutText(1)],
   ],
-  "a removed player whom the other device has refreshed": [[target(1, 10)], [], [target(1, 20)], []],
-  "lists that only make sense as a whole": [
-    ["1", "1"],
-    ["1", "0"],
-    ["0", "0"],
-    ["0", "0"],
+  "two copies of a weapon": [
+    "kuvo_quickItemsList_v2",
+    [createWeaponText("81"), createWeaponText("82")],
+    [createWeaponText("81", 5), createWeaponText("82")],
+    [createWeaponText("81"), createWeaponText("82"), createWeaponText("83")],
+    [createWeaponText("81", 5), createWeaponText("82"), createWeaponText("83")],
   ],
-  "a removed profile that the other device has refreshed": [target(1, 10), "", target(1, 20), ""],
-  "a removed profile that the other device has replaced": [target(1, 10), "", target(2, 20), target(2, 20)],
+  "an item whose instance id the game has changed on both devices": [
+    "kuvo_quickItemsList_v2",
+    [createItemText("1")],
+    [createItemText("2")],
+    [createItemText("3")],
+    [createItemText("3")],
+  ],
+  "two equal shortcuts": [
+    "kuvo_activeShortcutsList",
+    [createCustomShortcutText("a"), createCustomShortcutText("a")],
+    [createCustomShortcutText("a"), createCustomShortcutText("a"), createCustomShortcutText("mine")],
+    [createCustomShortcutText("a")],
+    [createCustomShortcutText("a"), createCustomShortcutText("mine")],
+  ],
+  "an item that the user has hidden in two countries": [
+    "kuvo_hiddenForeignStocks",
+    [createHiddenStockText("jap")],
+    [createHiddenStockText("jap"), createHiddenStockText("uk")],
+    [createHiddenStockText("chi")],
+    [createHiddenStockText("chi"), createHiddenStockText("uk")],
+  ],
+  "tabs opened on both devices": [
+    "kuvo_webViewTabs",
+    createTabsText("a"),
+    createTabsText("a", "mine"),
+    createTabsText("a", "theirs"),
+    createTabsText("a", "theirs", "mine"),
+  ],
+  "a removed player whom the other device has refreshed": [
+    "kuvo_targetsList",
+    [target(1, 10)],
+    [],
+    [target(1, 20)],
+    [],
+  ],
+  "lists that only make sense as a whole": ["kuvo_stockTypeFilter", ["1", "1"], ["1", "0"], ["0", "0"], ["0", "0"]],
+  "a removed profile that the other device has refreshed": ["kuvo_ownDetails", target(1, 10), "", target(1, 20), ""],
+  "a removed profile that the other device has replaced": [
+    "kuvo_ownDetails",
+    target(1, 10),
+    "",
+    target(2, 20),
+    target(2, 20),
+  ],
   "notes on different players": [
+    "kuvo_playerNotes",
     JSON.stringify([note(1, "a")]),
     JSON.stringify([note(1, "a"), note(2, "mine")]),
     JSON.stringify([note(1, "theirs")]),
     JSON.stringify([note(1, "theirs"), note(2, "mine")]),
   ],
   "a note that both have changed": [
+    "kuvo_playerNotes",
     JSON.stringify([note(1, "a")]),
     JSON.stringify([note(1, "mine")]),
     JSON.stringify([note(1, "theirs")]),
@@ -77,6 +152,7 @@ const cases: Record<string, Values> = {
     ["mine"],
   ],
   "a changed note that the other device has deleted": [
+    "kuvo_playerNotes",
     JSON.stringify([note(1, "a")]),
     JSON.stringify([note(1, "mine")]),
     "[]",
@@ -84,6 +160,7 @@ const cases: Record<string, Values> = {
     ["mine"],
   ],
   "a deleted note that the other device has changed": [
+    "kuvo_playerNotes",
     JSON.stringify([note(1, "a")]),
     "[]",
     JSON.stringify([note(1, "theirs")]),
@@ -91,34 +168,61 @@ const cases: Record<string, Values> = {
   ],
 };
 
-test.each(Object.entries(cases))("merges %s", (_, [former, mine, theirs, merged, replacedTexts = []]) => {
+test.each(Object.entries(cases))("merges %s", (_, [key, former, mine, theirs, merged, replacedTexts = []]) => {
   const texts: string[] = [];
+  const getId = entryIdGetters[key];
   const mergeIntoTheirs = ([one, other]: readonly unknown[]) =>
-    mergeChange([one as never], other as never, theirs as never, (text) => texts.push(text));
+    mergeChange([one as never], other as never, theirs as never, getId, (text) => texts.push(text));
   expect(mergeIntoTheirs([former, mine])).toEqual(merged);
   expect(texts).toEqual(replacedTexts);
   // The shortened form has the same effect.
-  expect(mergeIntoTheirs(omitUnchangedEntries([former, mine] as never))).toEqual(merged);
+  expect(mergeIntoTheirs(omitUnchangedEntries([former, mine] as never, getId))).toEqual(merged);
 });
+
+const storeNotes = (...texts: string[]) => JSON.stringify(texts.flatMap((text, id) => (text ? [note(id, text)] : [])));
+const mergeNotes = (versions: string[], theirs: string, onReplacedText: (text: string) => void) =>
+  mergeChange(versions.slice(0, -1), versions.at(-1), theirs, entryIdGetters.kuvo_playerNotes, onReplacedText);
 
 test.each([
   ["", "first", "second"],
   ["a", "first", "second"],
 ])("knows its own earlier texts if the host has stored only some of them: %j, %j, %j", (...texts) => {
-  const versions = texts.map((text) => JSON.stringify(text ? [note(1, text)] : []));
-  for (const stored of versions)
-    expect(mergeChange(versions.slice(0, -1), versions.at(-1), stored, expect.unreachable)).toBe(versions.at(-1));
+  const versions = texts.map((text) => storeNotes(text));
+  for (const stored of versions) expect(mergeNotes(versions, stored, expect.unreachable)).toBe(versions.at(-1));
   const replacedTexts: string[] = [];
-  const theirs = JSON.stringify([note(1, "theirs")]);
-  expect(mergeChange(versions.slice(0, -1), versions.at(-1), theirs, (text) => replacedTexts.push(text))).toBe(theirs);
+  const theirs = storeNotes("theirs");
+  expect(mergeNotes(versions, theirs, (text) => replacedTexts.push(text))).toBe(theirs);
   expect(replacedTexts).toEqual(["second"]);
+});
+
+test("offers a replaced text although the user has changed another note since", () => {
+  const replacedTexts: string[] = [];
+  const versions = [storeNotes("a", "b"), storeNotes("mine", "b"), storeNotes("mine", "new")];
+  const merged = mergeNotes(versions, storeNotes("theirs", "b"), (text) => replacedTexts.push(text));
+  expect([merged, replacedTexts]).toEqual([storeNotes("theirs", "new"), ["mine"]]);
 });
 
 test("shortens a change of an encoded list to the changed scripts", () => {
   const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
   const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));
-  const [former, mine] = omitUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)]);
+  const getId = entryIdGetters.kuvo_userScriptsList;
+  const [former, mine] = omitUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)], getId);
   expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([[two], [changedTwo]]);
-  const merged = mergeChange([former], mine, encode(one!, two!, { ...three!, name: "3" }), () => undefined);
+  const merged = mergeChange([former], mine, encode(one!, two!, { ...three!, name: "3" }), getId, () => undefined);
   expect(JSON.parse(decodeUserScriptList(String(merged)))).toEqual([one, changedTwo, { ...three!, name: "3" }]);
+});
+
+test.each<[keyof typeof entryIdGetters, string]>([
+  ["kuvo_targetsList", writeJson(TargetModel.toJson({ ...TargetModel.createEmptyRecord(), playerId: 7 }))],
+  ["kuvo_stakeouts", writeJson(Stakeout.toJson({ ...Stakeout.createEmptyRecord(), id: "7" }))],
+  ["kuvo_warFactions", writeJson(FactionModel.toJson({ ...FactionModel.createEmptyRecord(), ID: 7 }))],
+  [
+    "kuvo_chainWatcherPanicTargets",
+    writeJson(PanicTargetModel.toJson({ ...PanicTargetModel.createEmptyRecord(), id: 7 })),
+  ],
+  ["kuvo_activeCrimesList", writeJson(QuickCrimeConverter.toJson(allCrimes[0]!))],
+])("recognises an entry that both devices have changed: %s", (key, entry) => {
+  const change = (fields: object) => [JSON.stringify({ ...JSON.parse(entry), ...fields })];
+  const merged = mergeChange([[entry]], change({ mine: 1 }), change({ theirs: 1 }), entryIdGetters[key], () => 0);
+  expect(merged).toEqual(change({ theirs: 1, mine: 1 }));
 });

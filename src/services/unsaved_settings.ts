@@ -7,9 +7,10 @@ import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue } from "../utils/session_storage_value.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
+import { entryIdGetters } from "./list_entry_ids.ts";
 import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
-import { defaultAccountSettings } from "./prefs_table.ts";
+import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";
 
 /** Key of a client's changes in the browser's storage, followed by when that client was loaded. */
 const storageKeyPrefix = "kuvo_unsavedSettings ";
@@ -29,6 +30,9 @@ export function setReplacedTexts(texts: string[]) {
   replacedTextsStorage.set(texts.length > 0 ? texts : null);
   replacedTextsStream.set(texts);
 }
+
+const addReplacedTexts = (texts: readonly string[]) =>
+  setReplacedTexts([...new Set([...replacedTextsStream.value, ...texts])]);
 
 /** Returns which game the host plays, whose player has data of their own. */
 export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
@@ -52,7 +56,8 @@ export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
   const keptSettings = settings.map(({ key, formerValues, value }): KeptSetting => {
     const versions = [...formerValues, value] as (JsonValue | undefined)[];
     const isLong = versions.map(getTextLength).reduce((sum, length) => sum + length) >= minShortenedLength;
-    return [key, ...(isLong ? omitUnchangedEntries(versions) : versions).map((version) => version ?? null)];
+    const keptVersions = isLong ? omitUnchangedEntries(versions, entryIdGetters[key as SettingKey]) : versions;
+    return [key, ...keptVersions.map((version) => version ?? null)];
   });
   const player = find("UserController")?.playerId ?? 0;
   try {
@@ -89,8 +94,9 @@ export async function mergeUnsavedSettings() {
       if (key in defaultAccountSettings && kept.int("player") !== playerId) continue;
       const formerValues = versions.map((version) => version ?? undefined);
       const value = formerValues.pop();
+      const getId = entryIdGetters[key as SettingKey];
       const addReplacedText = (text: string) => replacedTexts.push(text);
-      mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), addReplacedText));
+      mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), getId, addReplacedText));
     }
   }
   const confirmations = [...mergedValues].map(([key, value]) => {
@@ -101,5 +107,5 @@ export async function mergeUnsavedSettings() {
     for (const storageKey of mergedStorageKeys) localStorage.removeItem(storageKey);
   };
   unawaited(Promise.all(confirmations).then(forgetKeptChanges), "unsaved settings");
-  if (replacedTexts.length > 0) setReplacedTexts([...new Set([...replacedTextsStream.value, ...replacedTexts])]);
+  if (replacedTexts.length > 0) addReplacedTexts(replacedTexts);
 }

@@ -1,7 +1,7 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { enumField } from "../enum_values.ts";
 import { bool, int, nullable, nullIfInvalid, type RecordOf, real, record, text, withDefault } from "../record.ts";
-import { typeValues } from "./item_type.ts";
+import { type ItemType, typeValues } from "./item_type.ts";
 
 const quickItemRecord = record({
   active: nullable(bool),
@@ -51,3 +51,22 @@ export const QuickItem = {
     ...values,
   }),
 };
+
+export const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
+
+/**
+ * Whether the item is a weapon or armour. The game gives each piece its own id, and quick items never show a quantity
+ * for it.
+ */
+export const isWeaponOrArmor = ({ itemType }: QuickItem): boolean =>
+  itemType !== null && weaponAndArmorTypes.includes(itemType);
+
+export const isFactionRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean =>
+  isEnergyPoints || isNervePoints;
+
+/** Returns a key that identifies the entry. A list never contains two entries with the same key. */
+export function getQuickItemKey(item: QuickItem): string {
+  if (item.isLoadout) return `loadout ${item.loadoutNumber}`;
+  if (isFactionRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
+  return isWeaponOrArmor(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;
+}

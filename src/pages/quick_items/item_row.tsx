@@ -1,12 +1,7 @@
 import { mdiBagPersonal, mdiLightningBoltCircle, mdiMinusCircleOutline, mdiPencil } from "@mdi/js";
 import type { ReactNode } from "react";
-import type { QuickItem } from "../../models/items/quick_item.ts";
-import {
-  canBeEquipped,
-  getQuickItemKey,
-  getQuickItemName,
-  isFactionRefill,
-} from "../../providers/quick_items/quick_item_lists.ts";
+import { getQuickItemKey, isFactionRefill, type QuickItem } from "../../models/items/quick_item.ts";
+import { canBeEquipped, getQuickItemName } from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";

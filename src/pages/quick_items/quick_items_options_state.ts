@@ -1,9 +1,8 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { QuickItem } from "../../models/items/quick_item.ts";
+import { getQuickItemKey, type QuickItem } from "../../models/items/quick_item.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
-  getQuickItemKey,
   getQuickItemName,
   listAllAllowedQuickItems,
   type QuickItemOwner,

@@ -1,6 +1,6 @@
 import type { ItemType } from "../../models/items/item_type.ts";
 import type { Item } from "../../models/items/items_model.ts";
-import { QuickItem } from "../../models/items/quick_item.ts";
+import { isWeaponOrArmor, QuickItem, weaponAndArmorTypes } from "../../models/items/quick_item.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import type { ItemsById } from "../items/item_catalogue.ts";
 
@@ -13,7 +13,6 @@ const consumableTypes: readonly ItemType[] = [
   "MEDICAL",
   "SUPPLY_PACK",
 ];
-const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
 /** Lower-case names of usable items whose item type suggests that they can't be used. */
 export const extraUsableItemNames = ["box of tissues", "donator pack"];
 
@@ -50,27 +49,10 @@ export const quickItemListConfigs = {
 
 export type QuickItemOwner = keyof typeof quickItemListConfigs;
 
-/**
- * Whether the item is a weapon or armour. The game gives each piece its own id, and quick items never show a quantity
- * for it.
- */
-export const isWeaponOrArmor = ({ itemType }: QuickItem): boolean =>
-  itemType !== null && weaponAndArmorTypes.includes(itemType);
-
 export const canBeEquipped = (item: QuickItem): boolean => isWeaponOrArmor(item) || item.itemType === "TEMPORARY";
-
-export const isFactionRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean =>
-  isEnergyPoints || isNervePoints;
 
 /** Returns the name that the user gave to a loadout, else the item's name. */
 export const getQuickItemName = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
-
-/** Returns a key that identifies the entry. A list never contains two entries with the same key. */
-export function getQuickItemKey(item: QuickItem): string {
-  if (item.isLoadout) return `loadout ${item.loadoutNumber}`;
-  if (isFactionRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
-  return isWeaponOrArmor(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;
-}
 
 /** Converts an item of the game to a quick item. Returns undefined if the list doesn't accept such items. */
 export function convertCatalogueItemIfAllowed(

@@ -1,19 +1,12 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { registerImportedProviderFactory, the } from "../../config/registry.ts";
-import { QuickItem } from "../../models/items/quick_item.ts";
+import { getQuickItemKey, isFactionRefill, isWeaponOrArmor, QuickItem } from "../../models/items/quick_item.ts";
 import { getRawAccessors } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import {
-  convertCatalogueItemIfAllowed,
-  getQuickItemKey,
-  isFactionRefill,
-  isWeaponOrArmor,
-  type QuickItemOwner,
-  quickItemListConfigs,
-} from "./quick_item_lists.ts";
+import { convertCatalogueItemIfAllowed, type QuickItemOwner, quickItemListConfigs } from "./quick_item_lists.ts";
 
 /** Details of an item that the user picked on the game's items page. */
 export interface PickedItem {

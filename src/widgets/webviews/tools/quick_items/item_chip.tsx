@@ -1,11 +1,7 @@
 import { mdiFlagVariant, mdiLightningBoltCircle } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import {
-  getQuickItemName,
-  isFactionRefill,
-  type QuickItemOwner,
-} from "../../../../providers/quick_items/quick_item_lists.ts";
+import { isFactionRefill, type QuickItem } from "../../../../models/items/quick_item.ts";
+import { getQuickItemName, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { ChipButton } from "../panels/chip.tsx";

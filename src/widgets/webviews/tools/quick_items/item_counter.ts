@@ -1,7 +1,6 @@
 import { reaction } from "mobx";
 import { the } from "../../../../config/registry.ts";
-import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { isWeaponOrArmor, type QuickItem } from "../../../../models/items/quick_item.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import { reportItemCounts } from "./in_page/count_items.ts";

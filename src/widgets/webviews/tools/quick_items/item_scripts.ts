@@ -1,10 +1,6 @@
-import type { QuickItem } from "../../../../models/items/quick_item.ts";
+import { isFactionRefill, isWeaponOrArmor, type QuickItem } from "../../../../models/items/quick_item.ts";
 import { platform } from "../../../../platform/platform.ts";
-import {
-  isFactionRefill,
-  isWeaponOrArmor,
-  type QuickItemOwner,
-} from "../../../../providers/quick_items/quick_item_lists.ts";
+import type { QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
 import { createUpToDateItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
