@@ -82,13 +82,15 @@ test("keeps current and long notes when an import follows an export", async () =
   expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note: longNote, color: "green" });
 });
 
-test("keeps notes and colors that the Ovik site doesn't have", async () => {
+test("imports notes only on players about whom the user has none", async () => {
   const notesController = the("PlayerNotesController");
+  const longNote = "x".repeat(200);
   const ovikTargets = {
     7: { name: "Seven", note: "", color: 0 },
     8: { name: "Eight", note: "", color: 3 },
-    9: { name: "Nine", note: "From the site", color: 1 },
-    10: { name: "Ten", note: "", color: 2 },
+    // The note as the app has exported it, shortened. The user has only changed its colour since.
+    9: { name: "Nine", note: longNote.slice(0, 127), color: 1 },
+    10: { name: "Ten", note: "From the site", color: 2 },
     // A new player who isn't among the app's targets yet.
     11: { name: "Eleven", note: "", color: 3 },
   };
@@ -111,7 +113,7 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
     await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId });
   await notesController.setPlayerNote("7", "Slow", "green");
   await notesController.setPlayerNote("8", "", "green");
-  await notesController.setPlayerNote("9", "Old", "red");
+  await notesController.setPlayerNote("9", longNote, "red");
   await notesController.setPlayerNote("11", "", "green");
   const onClose = vi.fn();
   render(<TargetsSyncDialog onClose={onClose} />);
@@ -125,9 +127,9 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
   expect(localTargets).toEqual([
     ["Slow", "green"],
     ["", "green"],
-    ["From the site", "green"],
-    ["", "orange"],
+    [longNote, "red"],
+    ["From the site", "orange"],
     ["", "green"],
   ]);
-  expect(toastTexts.join()).toContain("Imported 1 target and the notes of 2 others");
+  expect(toastTexts.join()).toContain("Imported 1 target and the notes of 1 other from");
 });

@@ -18,7 +18,6 @@ import { fetchGameTargetList, mergeGameTargetList } from "../../providers/target
 import {
   compareTargetsWithOvik,
   hasOvikAddress,
-  isOvikNoteUpToDate,
   type OvikTargetComparisonRow,
   sendTargetsToOvik,
   toNoteColor,
@@ -169,13 +168,10 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
 }
 
 /**
- * Adds the site's targets, and takes over its notes on existing ones. The user's own notes stay where the site has none,
- * and on players who weren't targets yet. Continues when the dialog is closed.
+ * Adds the site's targets, and its notes on players about whom the user has none. The user's own notes stay: Ovik may
+ * have older ones, and cuts long ones off. Continues when the dialog is closed.
  */
 async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[]): Promise<ToastRequest> {
-  const notesController = the("PlayerNotesController");
-  const hasNoteToImport = ({ id, ovikNote }: OvikTargetComparisonRow) =>
-    ovikNote !== null && (ovikNote.note !== "" || (ovikNote.ovikColor !== 0 && !notesController.getNoteForPlayer(id)));
   const newTargets = rows.flatMap(({ id, ovikNote, localNote }) =>
     ovikNote && !localNote
       ? [{ id: Number(id), notes: ovikNote.note, notesColor: toNoteColor(ovikNote.ovikColor) }]
@@ -191,15 +187,14 @@ async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[
       text: `Cancelled after ${importRun.processedCount} of ${importRun.totalCount} targets`,
       color: toastPalette.grey,
     };
-  const existingTargets = rows.filter((row) => row.localNote && hasNoteToImport(row));
-  await notesController.setNotesOfSeveralPlayers(
-    existingTargets.flatMap((row) => {
-      const { id, name, ovikNote } = row;
-      if (!ovikNote || isOvikNoteUpToDate(row)) return [];
-      return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.ovikColor), playerName: name }];
-    }),
+  const addedNoteCount = await the("PlayerNotesController").addMissingNotes(
+    rows.flatMap(({ id, name, ovikNote, localNote }) =>
+      ovikNote && localNote
+        ? [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.ovikColor), playerName: name }]
+        : [],
+    ),
   );
-  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
+  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(addedNoteCount, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
   return { text, color: importRun.failedCount > 0 ? toastPalette.orange : toastPalette.green, seconds: 5 };
 }
 
@@ -245,7 +240,7 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
     setIsExporting(true);
     const { success, text } = await sendTargetsToOvik(localAndOvikTargetRows);
     showToast({ text, color: success ? toastPalette.green : toastPalette.red, seconds: 5 });
-    // Loads the site's data again. Otherwise an import would restore the notes from before this export.
+    // Loads the site's data again. Otherwise an import would restore notes that the user deleted before this export.
     await refreshComparison();
     setIsExporting(false);
   };

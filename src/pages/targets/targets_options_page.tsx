@@ -65,7 +65,7 @@ const TargetsOptionsPage = observer(() => {
           <SettingSwitchRow
             settingName="ovikTargetsEnabled"
             label="Show Ovik icon"
-            help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
+            help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo. An export overwrites the notes in Ovik; an import only adds notes on players about whom you have none."
             isHelpShownInFull
           />
         </FormSection>

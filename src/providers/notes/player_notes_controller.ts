@@ -70,10 +70,15 @@ export class PlayerNotesController {
     await this._saveNotes();
   }
 
-  /** Adds notes on players about whom the user has none yet. The user's own notes stay unchanged. */
-  async addMissingNotes(newNotes: readonly NoteInput[]) {
+  /**
+   * Adds notes on players about whom the user has none yet, and returns their number. The user's own notes stay
+   * unchanged.
+   */
+  async addMissingNotes(newNotes: readonly NoteInput[]): Promise<number> {
     await this.whenLoaded;
-    await this.setNotesOfSeveralPlayers(newNotes.filter(({ playerId }) => !this.notes.has(playerId)));
+    const missingNotes = newNotes.filter((note) => !isEmptyNote(note) && !this.notes.has(note.playerId));
+    await this.setNotesOfSeveralPlayers(missingNotes);
+    return missingNotes.length;
   }
 
   /** Restores a note that was just removed, unless the user has written a new one since. */

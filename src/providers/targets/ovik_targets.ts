@@ -33,16 +33,6 @@ const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByO
 /** Shortens a note to the length that Ovik accepts. */
 const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
 
-/**
- * Returns whether Ovik still has a target's note and colour as the app sent them. The app's note may be longer than
- * Ovik's copy.
- */
-export const isOvikNoteUpToDate = ({ ovikNote, localNote }: OvikTargetComparisonRow): boolean =>
-  ovikNote !== null &&
-  localNote !== null &&
-  ovikNote.note === shortenNote(localNote.note) &&
-  ovikNote.ovikColor === localNote.ovikColor;
-
 /** Returns whether the host's configuration contains an address of the Ovik site. */
 export const hasOvikAddress = () => hasServiceAddress("ovik");
 
