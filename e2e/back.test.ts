@@ -159,3 +159,24 @@ test("leaves a web page's question to the user until they see it", async () => {
   await page.locator(".k-strip .k-tile[aria-label]:not([aria-label='New tab'])").last().click();
   await player.waitForTitle("Events");
 });
+
+test("leaves a dialog open while the user goes back in a page that waits because the app is used elsewhere", async () => {
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_userScriptsV2FirstTime: false };
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  for (const name of ["Advanced browser settings", "Manage scripts", "Add"])
+    await page.getByRole("button", { name, exact: true }).tap();
+  const nameField = page.getByLabel("Script name");
+  await nameField.fill("Mine");
+  const otherPage = await app.context.newPage();
+  await otherPage.goto(app.url);
+  await page.getByText("Last used elsewhere").waitFor();
+  for (const key of ["Escape", "Escape", "Backspace", "x"]) await page.keyboard.press(key);
+  await page.evaluate(() => history.back());
+  // Time for the discard question, which the dialog below would open.
+  await page.waitForTimeout(500);
+  expect(await page.getByText("Last used elsewhere").isVisible()).toBe(true);
+  expect(await nameField.inputValue()).toBe("Mine");
+  expect(await page.getByRole("button", { name: "Discard", includeHidden: true }).count()).toBe(0);
+});

@@ -9,10 +9,13 @@ import { isTextField } from "./text_field.ts";
 export const isTypingText = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
 /**
- * Returns the topmost open dialog, sheet, menu or step of a tour. With `isForBrowser`, returns only what lies over the
- * browser: in split screen, a sheet inside the app's half doesn't.
+ * Returns what covers the whole app, such as "Last used elsewhere", else the topmost open dialog, sheet, menu or step
+ * of a tour. With `isForBrowser`, returns only what lies over the browser: in split screen, a sheet inside the app's
+ * half doesn't.
  */
 export function findTopDialogOrMenu({ isForBrowser = false } = {}): HTMLElement | undefined {
+  const cover = document.querySelector("dialog");
+  if (cover) return cover;
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root, .driver-popover");
   return [...layers].findLast((layer) => !isDialogOrMenuClosed(layer) && !(isForBrowser && layer.closest("#app-side")));
 }

@@ -27,6 +27,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
     };
     return (
       <TextsToCopy
+        key="unsent"
         texts={textsToCopy}
         title="Not stored yet"
         introduction="Copy what you were writing:"
@@ -39,6 +40,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
   if (state === "open" && replacedTexts.length > 0)
     return (
       <TextsToCopy
+        key="replaced"
         texts={replacedTexts}
         title="Changed on two devices"
         introduction="The text from the other device is stored. Copy yours if you need it:"
@@ -153,11 +155,12 @@ interface NoticeWithButtonProps {
 
 /**
  * Shows a notice above the rest of the app, which stays usable. Leaves the app bar uncovered, whether at the top or
- * bottom edge: its buttons lead to pages on which the user may have unsubmitted text.
+ * bottom edge: its buttons lead to pages on which the user may have unsubmitted text. Stays below dialogs, whose
+ * buttons it would cover on a phone with an open keyboard.
  */
 function NoticeWithButton({ buttonText, onClick, children }: NoticeWithButtonProps) {
   return (
-    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72, zIndex: 1200 }}>
       {children}
       <button type="button" onClick={onClick}>
         {buttonText}
@@ -229,24 +232,23 @@ function SignInCodeForm({ connection }: { connection: HostConnection }) {
   );
 }
 
-/** Covers the whole app. Focus events don't leave the cover, because an open dialog below would take the focus back. */
+/** Covers the whole app. As a modal dialog of the browser, it also keeps keys and the focus from everything below. */
 function FullScreenCover({ children }: { children: ReactNode }) {
-  const coverRef = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const { current } = coverRef;
-    current?.addEventListener("focusin", (event) => event.stopPropagation());
-    current?.querySelector<HTMLElement>("textarea, button")?.focus();
-  }, []);
+  const coverRef = useRef<HTMLDialogElement>(null);
+  useEffect(() => coverRef.current?.showModal(), []);
   return (
-    <div
+    <dialog
       ref={coverRef}
       className="k-cover"
       {...getLayoutPartAttribute("movingItem")}
       role="alertdialog"
       aria-label="Zendra Kuvo"
+      closedby="none"
+      // Older browsers ignore `closedby`.
+      onClose={({ currentTarget }) => currentTarget.showModal()}
     >
       <div>{children}</div>
-    </div>
+    </dialog>
   );
 }
 
@@ -309,9 +311,9 @@ function ReloadAfterHostRestart() {
 const apiKeyPattern = /^\w{16,}$/;
 
 /**
- * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait until
- * the user has submitted their text: this page can no longer store anything, and the chain watcher is off until the
- * reload. `TextsToCopy` then offers the text.
+ * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait
+ * until the user has submitted their text: this page can no longer store anything, and the chain watcher is off until
+ * the reload. `TextsToCopy` then offers the text.
  */
 function ReloadOutdatedClient() {
   useEffect(() => {
