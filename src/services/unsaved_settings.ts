@@ -31,7 +31,7 @@ export function setReplacedTexts(texts: string[]) {
   replacedTextsStream.set(texts);
 }
 
-const addReplacedTexts = (texts: readonly string[]) =>
+export const addReplacedTexts = (texts: readonly string[]) =>
   setReplacedTexts([...new Set([...replacedTextsStream.value, ...texts])]);
 
 /** Returns which game the host plays, whose player has data of their own. */

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
+import { replacedTextsStream } from "../../services/unsaved_settings.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
@@ -36,4 +37,22 @@ test("restores an unsaved note after a reload, until it is saved or cancelled", 
   fireEvent.change(openNoteField("7"), { target: { value: "Never mind" } });
   tapButton("Cancel");
   expect(openNoteField("7").value).toBe("Hits back");
+});
+
+test("shows a note that another device has changed since the user began to write, and offers the user's text", async () => {
+  const notes = the("PlayerNotesController");
+  const write = (playerId: string, value: string) => fireEvent.change(openNoteField(playerId), { target: { value } });
+  write("7", "half a not");
+  write("8", "Sleeps");
+  openNoteField("9");
+  tapButton("red");
+  await notes.setPlayerNote("7", "Hits back", "green");
+  await notes.setPlayerNote("8", "Sleeps at noon", null);
+  await notes.setPlayerNote("9", "Slow", null);
+  expect(["7", "8", "9"].map((playerId) => openNoteField(playerId).value)).toEqual([
+    "Hits back",
+    "Sleeps at noon",
+    "Slow",
+  ]);
+  await vi.waitFor(() => expect(replacedTextsStream.value).toEqual(["half a not"]));
 });

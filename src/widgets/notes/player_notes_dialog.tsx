@@ -7,7 +7,7 @@ import { type CSSProperties, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { cssColorsByNoteColor, type NoteColorCode, noColorCode } from "../../providers/notes/player_note.ts";
-import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
+import { openDraft } from "../../services/drafts.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -15,44 +15,40 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../common/on_enter.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 
-type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
-
-/** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
-const noteDraftSessionStorage = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
-const getStoredDraft = (playerId: string) => {
-  const draft = noteDraftSessionStorage.get();
-  return draft?.playerId === playerId ? draft : undefined;
-};
-
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
-export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
+export default function PlayerNotesDialog({ playerId, playerName }: Pages["PlayerNotesDialog"]) {
   const pageHandle = usePageHandle();
   const notes = the("PlayerNotesController");
-  const [savedNote] = useState(() => notes.getNoteForPlayer(playerId));
-  const [{ text, color }, setDraft] = useState<NoteDraft>(
-    () => draft ?? getStoredDraft(playerId) ?? { text: savedNote?.note ?? "", color: savedNote?.color ?? noColorCode },
+  const [savedInput] = useState(() => {
+    const { note = "", color = noColorCode } = notes.getNoteForPlayer(playerId) ?? {};
+    return { text: note, color };
+  });
+  const [draft] = useState(() =>
+    openDraft<Partial<typeof savedInput>>(`note ${playerId}`, savedInput.text, ({ text = "" }) => text),
   );
-  const updateStoredDraft = (typed: NoteDraft) => noteDraftSessionStorage.set({ ...typed, playerId });
-  const updateDraft = (typed: NoteDraft) => {
-    setDraft(typed);
-    updateStoredDraft(typed);
+  const [changes, setChanges] = useState(draft.restoredInput ?? {});
+  const { text, color } = { ...savedInput, ...changes };
+  const updateInput = (change: typeof changes) => {
+    const allChanges = { ...changes, ...change };
+    setChanges(allChanges);
+    draft.save(allChanges);
   };
-  const discardDraftAndClose = () => {
-    if (getStoredDraft(playerId)) noteDraftSessionStorage.set(null);
+  const deleteDraftAndClose = () => {
+    draft.delete();
     pageHandle.close();
   };
 
   const saveNote = () => {
     unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
-    discardDraftAndClose();
+    deleteDraftAndClose();
   };
-  const isSaved = text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode);
+  const isSaved = text === savedInput.text && color === savedInput.color;
   const closeWithoutSaving = () => {
-    discardDraftAndClose();
+    deleteDraftAndClose();
     if (isSaved) return;
     const reopenDialog = () => {
-      updateStoredDraft({ text, color });
-      showDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } });
+      draft.save(changes);
+      showDialog("PlayerNotesDialog", { playerId, playerName });
     };
     showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopenDialog } });
   };
@@ -74,7 +70,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
             style={{ "--c": fill } as CSSProperties}
             aria-label={name as NoteColorCode}
             aria-pressed={color === name}
-            onClick={() => updateDraft({ text, color: color === name ? noColorCode : name })}
+            onClick={() => updateInput({ color: color === name ? noColorCode : name })}
           >
             {color === name && <Icon path={mdiCheckBold} size="l" />}
           </button>
@@ -95,14 +91,14 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
             enterKeyHint: "send",
           },
         }}
-        onChange={(event) => updateDraft({ text: event.target.value, color })}
+        onChange={(event) => updateInput({ text: event.target.value })}
         onKeyDown={(event) => event.shiftKey || createEnterHandler(saveNote)(event)}
       />
       <div className="n-buttons">
         <Button variant="contained" onClick={saveNote}>
           Save
         </Button>
-        <Button variant="outlined" onClick={discardDraftAndClose}>
+        <Button variant="outlined" onClick={deleteDraftAndClose}>
           Cancel
         </Button>
       </div>

@@ -1,16 +1,10 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 
-/** Unsaved text and colour, with which the dialog can be opened again. */
-interface NoteDraft {
-  text: string;
-  color: string;
-}
-
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Edits the user's note about a player. */
-    PlayerNotesDialog: { playerId: string; playerName: string | null; draft?: NoteDraft };
+    PlayerNotesDialog: { playerId: string; playerName: string | null };
     PlayerNotesListDialog: object;
   }
 }

@@ -236,6 +236,15 @@ test("restores an unsaved draft after a reload, until it is saved or discarded",
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
 });
 
+test("doesn't restore a draft of a script that another device has changed since", () => {
+  stubSessionStorage();
+  const script = storeScript("One");
+  createStateWithText("One", createScriptText("One", "", "half()"), script).saveInputAsDraft();
+  script.source = createScriptText("One", "", "done()");
+  const reopenedState = new UserScriptsAddDialogState({ script, close });
+  expect([reopenedState.source, reopenedState.hasUnsavedInput]).toEqual([script.source, false]);
+});
+
 test("lists the missing libraries of a script that was pasted, opened or fetched", async () => {
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
   const state = createStateWithText("Pasted", createScriptText("Pasted", rows));

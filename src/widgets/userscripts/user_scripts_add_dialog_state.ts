@@ -8,9 +8,9 @@ import {
   type UserScriptTime,
 } from "../../providers/userscripts/user_script_model.ts";
 import type { ScriptEditOrUpdate } from "../../providers/userscripts/user_scripts_provider.ts";
+import { openDraft } from "../../services/drafts.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findMissingFunctions } from "./missing_functions.ts";
@@ -26,11 +26,7 @@ export type OverlayDialog =
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
 /** Unsaved input, kept in the session storage. API keys aren't stored. */
-type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
-  /** Null: the input is for a new script. */
-  editedScriptName: string | null;
-};
-const scriptDraftSessionStorage = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
+type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url">;
 
 const fileNameInUrlPattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
@@ -57,6 +53,7 @@ export class UserScriptsAddDialogState {
   isFetching = false;
   errors: Partial<Record<ScriptTextFieldName, string>> = {};
   overlayDialog: OverlayDialog | null = null;
+  readonly #draft;
   readonly #deleteDraftAndClose: () => void;
   readonly #initialInputJson: string;
   /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
@@ -64,8 +61,6 @@ export class UserScriptsAddDialogState {
   #keyWarningShownAt = 0;
   #latestFetchNumber = 0;
   #closeKeyWarning: (() => void) | undefined;
-  /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
-  #hasWrittenOrRestoredDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -75,17 +70,13 @@ export class UserScriptsAddDialogState {
     this.time = script?.time ?? "end";
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
+    this.#initialInputJson = this._currentInputJson;
+    this.#draft = openDraft<ScriptDraft>(`script ${url ?? this.name}`, this.source, ({ source }) => source);
     this.#deleteDraftAndClose = () => {
-      if (this.#hasWrittenOrRestoredDraft) scriptDraftSessionStorage.set(null);
+      this.#draft.delete();
       close();
     };
-    this.#initialInputJson = this._currentInputJson;
-    const restoredDraft = url === undefined ? scriptDraftSessionStorage.get() : null;
-    if (restoredDraft?.editedScriptName === this._originalScriptName) {
-      const { editedScriptName, ...draftInput } = restoredDraft;
-      Object.assign(this, draftInput);
-      this.#hasWrittenOrRestoredDraft = true;
-    }
+    Object.assign(this, this.#draft.restoredInput);
     makeAutoObservable(
       this,
       {
@@ -97,9 +88,6 @@ export class UserScriptsAddDialogState {
     );
   }
 
-  private get _originalScriptName() {
-    return this.script?.name ?? null;
-  }
   private get _currentInputJson() {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
@@ -156,8 +144,7 @@ export class UserScriptsAddDialogState {
   saveInputAsDraft() {
     if (!this.hasUnsavedInput) return;
     const { name, source, time, url } = this;
-    scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._originalScriptName });
-    this.#hasWrittenOrRestoredDraft = true;
+    this.#draft.save({ name, source, time, url });
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
