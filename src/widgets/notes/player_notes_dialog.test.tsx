@@ -4,11 +4,13 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { replacedTextsStream } from "../../services/unsaved_settings.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
+  registerMock("UserController", { playerId: 1 });
   await registerAndInitInstance("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(async () => {
@@ -28,6 +30,9 @@ test("restores an unsaved note after a reload, until it is saved or cancelled", 
   fireEvent.change(openNoteField("7"), { target: { value: "Hits back" } });
   tapButton("red");
   expect(openNoteField("8").value).toBe("");
+  registerMock("UserController", { playerId: 2 });
+  expect(openNoteField("7").value).toBe("");
+  registerMock("UserController", { playerId: 1 });
   tapButton("Cancel");
   expect(openNoteField("7").value).toBe("Hits back");
   tapButton("Save");

@@ -23,9 +23,11 @@ export default function PlayerNotesDialog({ playerId, playerName }: Pages["Playe
     const { note = "", color = noColorCode } = notes.getNoteForPlayer(playerId) ?? {};
     return { text: note, color };
   });
-  const [draft] = useState(() =>
-    openDraft<Partial<typeof savedInput>>(`note ${playerId}`, savedInput.text, ({ text = "" }) => text),
-  );
+  const [draft] = useState(() => {
+    // Another player who signs in gets no draft of this one.
+    const id = `note ${the("UserController").playerId} ${playerId}`;
+    return openDraft<Partial<typeof savedInput>>(id, savedInput.text, ({ text = "" }) => text);
+  });
   const [changes, setChanges] = useState(draft.restoredInput ?? {});
   const { text, color } = { ...savedInput, ...changes };
   const updateInput = (change: typeof changes) => {
