@@ -318,6 +318,7 @@ test("moves the app to the client that the user opens or returns to, and reloads
 
   // Requests a takeover while the host is down, which happens when the host is back.
   stopHost();
+  phone.handleClientHidden();
   desk.handleClientShown();
   await waitForState(desk, "takingOver");
   startHost();
@@ -325,6 +326,28 @@ test("moves the app to the client that the user opens or returns to, and reloads
   await createClient("desk", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
   expect(onSettled).not.toHaveBeenCalled();
   expect(await platform.settings.get("theme")).toBe(undefined);
+});
+
+test("leaves the app where the user is if they looked at another client while the host didn't answer it", async () => {
+  startHost();
+  let isOnline = true;
+  const fetchAccessToken = () => (isOnline ? Promise.resolve("token") : Promise.reject(new Error("offline")));
+  const phone = createClient("phone", { fetchAccessToken });
+  await phone.connectAndGetPlatform();
+  phone.handleClientHidden();
+  const desk = createClient("desk");
+  const { keyValue } = await desk.connectAndGetPlatform();
+  await waitForState(phone, "elsewhere");
+  isOnline = false;
+  hostSockets[0]!.terminate();
+  phone.handleClientShown();
+  await waitForState(phone, "takingOver");
+  phone.handleClientHidden();
+  isOnline = true;
+  const [firstMessage] = await once(server, "connection").then(([socket]) => once(socket, "message"));
+  expect(decodeMessage(firstMessage)).toMatchObject(["hello", { takeOver: false }]);
+  await keyValue.get("");
+  expect(desk.stateStream.value).toBe("open");
 });
 
 test("moves the app to a client that the user returns to before it learns that another one was used", async () => {

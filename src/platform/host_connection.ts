@@ -245,6 +245,8 @@ export class HostConnection {
     this._clientOpenedOrShownAt = this._clientShownAgainAt = 0;
   }
 
+    // The user has looked at this client without a connection, and may use another one when the host answers again.
+    if (this.stateStream.value === "takingOver") this.stateStream.set("elsewhere");
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkOrReconnect() {
     if (isConnectedState(this.stateStream.value)) {
