@@ -478,6 +478,31 @@ test("lets a waiting client sound and stop alarms, also after a restart of the h
   stopHost();
   startHost();
   await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], ["alarm landing"]]]);
+test.each(["its connection was lost", "the host has restarted"])(
+  "drops a client's old calls if another one was used since %s",
+  async (reason) => {
+    startHost();
+    let isOnline = true;
+    const fetchAccessToken = () => (isOnline ? Promise.resolve("token") : Promise.reject(new Error("offline")));
+    const phone = createClient("phone", { fetchAccessToken });
+    const phonePlatform = await phone.connectAndGetPlatform();
+    isOnline = false;
+    for (const socket of hostSockets) socket.terminate();
+    await waitForState(phone, "lost");
+    phonePlatform.keyValue.set("kuvo_watch", ["", "0", "7"]).catch(() => undefined);
+    if (reason === "the host has restarted") {
+      stopHost();
+      startHost();
+    }
+    const { keyValue } = await createClient("desk").connectAndGetPlatform();
+    await keyValue.set("kuvo_watch", ["chain", "0", "7"]);
+    isOnline = true;
+    phone.handleClientShown();
+    await waitForState(phone, "outdated");
+    expect(await platform.keyValue.get("kuvo_watch")).toContain("chain");
+  },
+);
+
   await deskPlatform.notifications.cancel("alarm landing");
   await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
 });

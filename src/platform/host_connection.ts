@@ -558,7 +558,8 @@ export class HostConnection {
     if (!isResumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (!isResumed || welcome.hasMissedMessages || this._mustReload)) {
       const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
-      const canRepeatCalls = this.stateStream.value === "lost" && isSameGame && (hasHostRestarted || isResumed);
+      const wasOtherClientActive = hasHostRestarted ? welcome.activationNumber > 1 : !isResumed;
+      const canRepeatCalls = this.stateStream.value === "lost" && isSameGame && !wasOtherClientActive;
       this._repeatCallsBeforeReload(canRepeatCalls);
       return;
     }
