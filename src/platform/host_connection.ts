@@ -115,6 +115,8 @@ export class HostConnection {
   readonly stateStream = new ValueStream<ConnectionState>("connecting");
   /** Whether the host hasn't answered for some seconds after user input, while the connection still counts as open. */
   readonly isHostSlowStream = new ValueStream(false);
+  /** Whether there is a connection to the host, also while another client is active. */
+  readonly isSocketOpenStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
   private _slowHostTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
@@ -396,6 +398,7 @@ export class HostConnection {
     this._socket = socket;
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
+      this.isSocketOpenStream.set(true);
       this._failedSocketCount = 0;
       this._startSilenceTimer(maxConnectionSilenceMs);
       const { tabId: tab } = this._options;
@@ -435,6 +438,7 @@ export class HostConnection {
     this._attemptNumber++;
     const socket = this._socket;
     this._socket = undefined;
+    this.isSocketOpenStream.set(false);
     socket?.close();
   }
 

@@ -188,10 +188,13 @@ test("names what a waiting client sounds, and stops an alarm without making the 
     window.removeEventListener("click", takeOver);
     clearRegistry();
   });
-  render(<ConnectionProblemNotice connection={{ stateStream: new ValueStream("elsewhere") } as never} />);
+  const connection = { stateStream: new ValueStream("elsewhere"), isSocketOpenStream: new ValueStream(true) };
+  render(<ConnectionProblemNotice connection={connection as never} />);
   screen.getByText("Landing in Japan");
   screen.getByText("The chain ends in 00:29!");
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
   expect(alarms.stopAllAlarms).toHaveBeenCalled();
   expect(takeOver).not.toHaveBeenCalled();
+  act(() => connection.isSocketOpenStream.set(false));
+  screen.getByText("This device has no connection and can't watch the chain.");
 });

@@ -55,7 +55,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
   if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
-      {(state === "elsewhere" || state === "takingOver") && <SoundingAlarms />}
+      {(state === "elsewhere" || state === "takingOver") && <SoundingAlarms connection={connection} />}
       {state === "takingOver" && connectingText}
       {state === "elsewhere" && (
         <>
@@ -72,15 +72,20 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
   );
 }
 
-function describeWatcher({ watchDefcon, clockText, panicTargets }: ChainStatusController): string {
-  if (watchDefcon === "apiFail") return "The chain watcher gets no answer from the game.";
+function describeWatcher(
+  { watchDefcon, clockText, panicTargets }: ChainStatusController,
+  isConnected: boolean,
+): string {
+  if (!isConnected) return "This device has no connection and can't watch the chain.";
+  if (watchDefcon === "apiFail") return "The chain watcher waits for an answer from the game.";
   if (!/^(orange|red|panic)/.test(watchDefcon)) return "The chain watcher is on.";
   const canAttack = watchDefcon === "panic" && panicTargets.length > 0;
   return `The chain ends in ${clockText}!${canAttack ? " Click to attack." : ""}`;
 }
 
 /** Explains why a waiting client makes sounds. The user can stop alarms here without using the app here. */
-const SoundingAlarms = observer(() => {
+const SoundingAlarms = observer(({ connection }: { connection: HostConnection }) => {
+  const isConnected = useStreamValue(connection.isSocketOpenStream);
   const watcher = findCreatedInstance("ChainStatusController");
   const alarms = findCreatedInstance("RingingAlarms");
   return (
@@ -102,7 +107,7 @@ const SoundingAlarms = observer(() => {
           </button>
         </section>
       )}
-      {watcher?.watcherActive && <p className="k-sounding">{describeWatcher(watcher)}</p>}
+      {watcher?.watcherActive && <p className="k-sounding">{describeWatcher(watcher, isConnected)}</p>}
     </>
   );
 });
