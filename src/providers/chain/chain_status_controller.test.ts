@@ -231,6 +231,7 @@ test.each([
   { name: "a fast game", latencyMs: 200, hitAt: 41, expectedAlarmAt: null },
   { name: "a game that takes a second", latencyMs: 1000, hitAt: 43, expectedAlarmAt: null },
   { name: "a slow game", latencyMs: 4000, hitAt: 42, expectedAlarmAt: null },
+  { name: "a slow game that still owes an earlier response", latencyMs: 4400, hitAt: 42.5, expectedAlarmAt: null },
   { name: "a slow game without a hit", latencyMs: 4000, hitAt: null, expectedAlarmAt: "00:40" },
   { name: "a game that stops responding", latencyMs: 200, lastResponseAt: 45, hitAt: null, expectedAlarmAt: "00:39" },
 ])("asks $name for the latest hits before it raises an alarm", async ({ latencyMs, hitAt, ...expected }) => {

@@ -83,8 +83,11 @@ export class ChainStatusController {
   #lastResponseNumber = 0;
   /** How long the game took for its last response. */
   #lastResponseDurationMs = 0;
-  /** The next alarm's level, and the number of the request that confirms the time left for it. */
-  #confirmedAlarm: { level: WatchDefcon; requestNumber: number } | undefined;
+  /** Level of the next alarm, for which the chain was last requested. Undefined: no alarm is near. */
+  #nextAlarm: WatchDefcon | undefined;
+  #numberOfRequestBeforeAlarm = 0;
+  /** Until when the alarm waits for the response to that request, by `performance.now()`. */
+  #alarmWaitsUntil = 0;
   /** Time of the last request; 0: the next tick sends a request. */
   #lastPolledAt = 0;
   #visibleChainBarCount = 0;
@@ -246,10 +249,14 @@ export class ChainStatusController {
 
   private _updateEverySecond() {
     if (!this.watcherActive && !isActiveClient()) return;
+    this._showsSecondColor = !this._showsSecondColor;
     this._checkForClockJump();
     if (performance.now() >= this.#timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
-      if (this.watcherActive && !this._isAlarmAwaitingResponse()) this._updateAlertLevelAndReact();
+      if (this.watcherActive) {
+        this._requestChainBeforeAlarm();
+        this._updateAlertLevelAndReact();
+      }
     }
     // Tolerates half a second, as a tick may come slightly early.
     if (clock.getMsSince(this.#lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
@@ -258,25 +265,18 @@ export class ChainStatusController {
 
   /**
    * Requests the chain before each alarm, as somebody may have hit since the last response. If the game is slow, sends
-   * the request that much earlier. Returns whether the alarm is due but has to wait for the response, which it does for
-   * one tick at most.
+   * the request that much earlier.
    */
-  private _isAlarmAwaitingResponse(): boolean {
-    const expectedResponseSeconds = Math.round(this.#lastResponseDurationMs / 1000);
-    const nextLevel = this._getAlertLevelAt(this.secondsLeft - expectedResponseSeconds);
-    if (!this._isNewChainAlarm(nextLevel)) {
-      this.#confirmedAlarm = undefined;
-      return false;
-    }
-    if (this.#confirmedAlarm?.level !== nextLevel) {
-      this._requestChainAndOwnStatus();
-      this.#confirmedAlarm = { level: nextLevel, requestNumber: this.#lastRequestNumber };
-    }
-    const hasResponse = this.#lastResponseNumber >= this.#confirmedAlarm.requestNumber;
-    const hasWaited = this.#timeLeftUnconfirmedUntil !== 0;
-    if (hasResponse || hasWaited || !this._isNewChainAlarm(this._getAlertLevelAt(this.secondsLeft))) return false;
-    this.#timeLeftUnconfirmedUntil = performance.now() + maxAlarmDelayMs;
-    return true;
+  private _requestChainBeforeAlarm() {
+    const nextLevel = this._getAlertLevelAt(this.secondsLeft - Math.round(this.#lastResponseDurationMs / 1000));
+    const nextAlarm = this._isNewChainAlarm(nextLevel) ? nextLevel : undefined;
+    // After missing ticks, the chain was requested before, and the alarm has waited long enough.
+    if (nextAlarm === this.#nextAlarm || this.#timeLeftUnconfirmedUntil !== 0) return;
+    this.#nextAlarm = nextAlarm;
+    if (!nextAlarm) return;
+    this._requestChainAndOwnStatus();
+    this.#numberOfRequestBeforeAlarm = this.#lastRequestNumber;
+    this.#alarmWaitsUntil = performance.now() + this.#lastResponseDurationMs + maxAlarmDelayMs;
   }
 
   /** Whether the level raises an alarm because of the chain's time left, and isn't the current one. */
@@ -339,17 +339,18 @@ export class ChainStatusController {
     this.chainModel = response;
     this.#chainCountdown.update(response.chain);
     this._updateTimeLeft();
-    if (this.#timeLeftUnconfirmedUntil === 0) return;
     this.#timeLeftUnconfirmedUntil = 0;
     if (this.watcherActive) this._updateAlertLevelAndReact();
   }
 
-  /** Updates the alert level once a second. A new level raises its alarm. */
+  /** Updates the alert level. A new level raises its alarm. */
   private _updateAlertLevelAndReact() {
     const level = this._getAlertLevelAt(this.secondsLeft);
-    this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
-    if (level === this.watchDefcon) return;
+    const isWaitingForResponse =
+      this.#lastResponseNumber < this.#numberOfRequestBeforeAlarm && performance.now() < this.#alarmWaitsUntil;
+    if (level === this.watchDefcon || (isWaitingForResponse && this._isNewChainAlarm(level))) return;
     this.watchDefcon = level;
+    this._showsSecondColor = false;
     const { alarmSoundAndTitle } = colorsAndAlarmByAlertLevel[level];
     const isApiFailure = level === "apiFail";
     if (alarmSoundAndTitle) raiseAlarm(alarmSoundAndTitle, this._getAlarmText(isApiFailure), this.watcherSettings);
