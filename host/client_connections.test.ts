@@ -439,7 +439,7 @@ test.each(["closed", "disconnected", "hidden"])("leaves the app to a phone that 
   startHost();
   const desk = createClient("desk");
   await desk.connectAndGetPlatform();
-  await platform.keyValue.set("kuvo_watch", ["chain", "0", "7"]);
+  await platform.keyValue.set("kuvo_watch", ["chain", String(Date.now() - 100_000), "7"]);
   const phone = createClient("phone");
   await phone.connectAndGetPlatform();
   await waitForState(desk, "elsewhere");
@@ -449,35 +449,43 @@ test.each(["closed", "disconnected", "hidden"])("leaves the app to a phone that 
   for (let i = 0; i < 9; i++) await passHeartbeat();
   expect(desk.stateStream.value).toBe("elsewhere");
   expect(host.isActiveClientConnected).toBe(phoneEnd === "hidden");
-  // Expects that the chain watcher counts as on while the desk sounds it, and no longer.
-  const getHeartbeatAgeMs = async () =>
-    Date.now() - Number(((await platform.keyValue.get("kuvo_watch")) as string[])[1]);
-  expect(await getHeartbeatAgeMs()).toBeLessThan(60_000);
-  desk.close();
-  await expect.poll(() => hostSockets[0]!.readyState).toBe(3);
-  for (let i = 0; i < 9; i++) await passHeartbeat();
-  expect(await getHeartbeatAgeMs()).toBeGreaterThan(60_000);
+  // Expects that the chain watcher stays on while the desk or the hidden phone sounds it, and no longer.
+  const openTabletAndGetWatcherState = async () => {
+    const tablet = createClient(`tablet ${Date.now()}`);
+    const { keyValue } = await tablet.connectAndGetPlatform();
+    const [state] = (await keyValue.get("kuvo_watch")) as string[];
+    for (const client of clients) client.close();
+    await expect.poll(() => hostSockets.every(({ readyState }) => readyState === 3)).toBe(true);
+    return state;
+  };
+  expect(await openTabletAndGetWatcherState()).toBe("chain");
+  vi.advanceTimersByTime(60_000);
+  expect(await openTabletAndGetWatcherState()).toBe("chain");
+  vi.advanceTimersByTime(240_000);
+  expect(await openTabletAndGetWatcherState()).toBe("unwatched");
 });
 
-test("lets a waiting client sound and stop alarms, also after a restart of the host", async () => {
-  platform.on("notification.gone", (event) => host.emitToActiveClient("notification.gone", event));
+test("leaves the chain watcher on if the user has just switched it on with a device whose clock is ahead", async () => {
   startHost();
-  const desk = createClient("desk");
-  const deskPlatform = await desk.connectAndGetPlatform();
-  const receivedSounds: unknown[] = [];
-  deskPlatform.on("sounds", ({ watcherState, alarms }) =>
-    receivedSounds.push([watcherState, alarms.map(({ purpose }) => purpose)]),
-  );
-  const phonePlatform = await createClient("phone").connectAndGetPlatform();
-  await expect.poll(() => receivedSounds.splice(0)).toEqual([[undefined, []]]);
-  await phonePlatform.keyValue.set("kuvo_watch", ["panic", "0"]);
-  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
-  const channel = { id: "alarm", name: "", description: "" };
-  const rings = { id: "landing", kind: "alarm", at: 0, message: "", vibrate: true, silent: false } as const;
-  await platform.notifications.show({ purpose: "alarm landing", id: 0, title: "", body: "", channel, rings });
+  const { keyValue } = await createClient().connectAndGetPlatform();
+  await keyValue.set("kuvo_watch", ["chain", String(Date.now() + 2000), "7"]);
+  const reloadedClient = await createClient().connectAndGetPlatform();
+  expect(await reloadedClient.keyValue.get("kuvo_watch")).toContain("chain");
+});
+
+test("leaves the chain watcher on in a client that has to reload after a long time without connection", async () => {
+  startHost();
+  const client = createClient();
+  const { keyValue } = await client.connectAndGetPlatform();
+  await keyValue.set("kuvo_watch", ["chain", "0", "7"]);
   stopHost();
   startHost();
-  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], ["alarm landing"]]]);
+  await waitForState(client, "restarted");
+  client.close();
+  const reloadedClient = await createClient("tab", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
+  expect(await reloadedClient.keyValue.get("kuvo_watch")).toContain("chain");
+});
+
 test.each(["its connection was lost", "the host has restarted"])(
   "drops a client's old calls if another one was used since %s",
   async (reason) => {
@@ -503,6 +511,29 @@ test.each(["its connection was lost", "the host has restarted"])(
   },
 );
 
+test("lets a waiting client sound and stop alarms, also after a restart of the host", async () => {
+  platform.on("notification.gone", (event) => host.emitToActiveClient("notification.gone", event));
+  startHost();
+  const desk = createClient("desk");
+  const deskPlatform = await desk.connectAndGetPlatform();
+  const receivedSounds: unknown[] = [];
+  deskPlatform.on("sounds", ({ watcherState, alarms }) =>
+    receivedSounds.push([watcherState, alarms.map(({ purpose }) => purpose)]),
+  );
+  await deskPlatform.settings.getAll();
+  const phonePlatform = await createClient("phone").connectAndGetPlatform();
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[[], []]]);
+  await phonePlatform.keyValue.set("kuvo_watch", ["panic", "0"]);
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
+  await phonePlatform.settings.put("kuvo_chainWatcherSound", false);
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
+  expect(await deskPlatform.settings.get("kuvo_chainWatcherSound")).toBe(false);
+  const channel = { id: "alarm", name: "", description: "" };
+  const rings = { id: "landing", kind: "alarm", at: 0, message: "", vibrate: true, silent: false } as const;
+  await platform.notifications.show({ purpose: "alarm landing", id: 0, title: "", body: "", channel, rings });
+  stopHost();
+  startHost();
+  await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], ["alarm landing"]]]);
   await deskPlatform.notifications.cancel("alarm landing");
   await expect.poll(() => receivedSounds.splice(0)).toEqual([[["panic", "0"], []]]);
 });

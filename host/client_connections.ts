@@ -14,7 +14,7 @@ import {
 import { getHostServiceRules, type HostServices } from "../src/platform/host_services.ts";
 import type { RequestsToClient } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
-import { isCallAllowedWhileWaiting } from "../src/platform/shared_sounds.ts";
+import { isCallAllowedWhileWaiting, isWatcherKey } from "../src/platform/shared_sounds.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
@@ -22,7 +22,7 @@ import { ClientSession } from "./client_session.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
 import { convertAndRedactErrorForClient, redactForClientIfErrorReply } from "./redact_secrets.ts";
-import { readSharedSounds, refreshWatcherHeartbeat } from "./shared_sounds.ts";
+import { readSharedSounds, storeWatchedTime, switchOffUnwatchedWatcher } from "./shared_sounds.ts";
 
 interface RequestAwaitingClientReply {
   resolve(value: unknown): void;
@@ -140,9 +140,11 @@ export class ClientConnections {
         return;
       }
       clearTimeout(identificationTimer);
-      if (Array.isArray(message) && message[0] === "hello")
+      if (Array.isArray(message) && message[0] === "hello") {
         session = this._startOrResumeSession(message[1], socket, browser);
-      else socket.close();
+        // A client without a connection still sounds the chain watcher, and must do so after a reload, too.
+        if (!message[1].isNewlyLoaded) this._storeWatchedTime();
+      } else socket.close();
     });
     socket.on("close", () => {
       clearTimeout(identificationTimer);
@@ -179,8 +181,12 @@ export class ClientConnections {
       if (session.isSilentForTooLong) this._disconnect(session);
       else session.send(["beat"]);
     // A client that was never active hasn't started the app, and can't sound anything.
-    if ([...this._waitingSessions].some(({ isNewlyLoaded }) => !isNewlyLoaded))
-      unawaited(refreshWatcherHeartbeat(this._options.services), "chain watcher");
+    if (this._getSessions().some(({ isConnected, isNewlyLoaded }) => isConnected && !isNewlyLoaded))
+      this._storeWatchedTime();
+  }
+
+  private _storeWatchedTime() {
+    unawaited(storeWatchedTime(this._options.services), "chain watcher");
   }
 
   private _sendSoundsToWaitingClients() {
@@ -228,7 +234,11 @@ export class ClientConnections {
     this._activeSession = session;
     // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart would
     // overwrite the restored settings.
-    if (session.isNewlyLoaded) session.whenStoredDataReady = this._importBackupAfterPreReloadMessages();
+    if (session.isNewlyLoaded)
+      session.whenStoredDataReady = Promise.allSettled([
+        switchOffUnwatchedWatcher(this._options.services),
+        this._importBackupAfterPreReloadMessages(),
+      ]);
     session.isNewlyLoaded = false;
     if (!isReload && previousSession?.isConnected) {
       previousSession.forgetMessages();
@@ -299,8 +309,8 @@ export class ClientConnections {
       const serviceMethod = targetService && findServiceMethod(targetService, method);
       if (!serviceMethod || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
       const result = await serviceMethod.apply(targetService, args);
-      // The active client may have switched the chain watcher on or off.
-      if (service === "keyValue" && method === "set") this._sendSoundsToWaitingClients();
+      // The active client may have switched the chain watcher on or off, or changed its settings.
+      if (isWatcherKey(args[0])) this._sendSoundsToWaitingClients();
       const { redactsErrorReplies } = getHostServiceRules(service as keyof HostServices);
       return encodeMessage(["reply", number, true, redactsErrorReplies ? redactForClientIfErrorReply(result) : result]);
     } catch (error) {

@@ -13,7 +13,7 @@ import { logErrorToCrashlytics, reportUncaughtErrors } from "./platform/crash_re
 import { HostConnection, isConnectedState } from "./platform/host_connection.ts";
 import { receiveOpenedOrDroppedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
-import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
+import { followWatcherState } from "./providers/chain/follow_watcher_state.ts";
 import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
@@ -106,7 +106,7 @@ async function startClient() {
     setUpNotifications: setUpChannelsAndPush,
     registerControllers: startControllers,
   });
-  unawaited(restoreAndPersistWatcher(), "chain watcher");
+  unawaited(followWatcherState(), "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
   installAccidentalTapFilter();

@@ -245,10 +245,10 @@ export class HostConnection {
 
   handleClientHidden() {
     this._clientOpenedOrShownAt = this._clientShownAgainAt = 0;
-  }
-
     // The user has looked at this client without a connection, and may use another one when the host answers again.
     if (this.stateStream.value === "takingOver") this.stateStream.set("elsewhere");
+  }
+
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkOrReconnect() {
     if (isConnectedState(this.stateStream.value)) {
@@ -474,7 +474,9 @@ export class HostConnection {
         return;
       case "sounds":
         // Ignores a message that was sent before this client became active.
-        if (this.stateStream.value === "elsewhere") this._callEventListeners("sounds", message[1]);
+        if (this.stateStream.value !== "elsewhere") return;
+        this._settingsCache?.replaceValues(message[1].watcherSettings);
+        this._callEventListeners("sounds", message[1]);
         return;
       case "beat":
         this._confirmMessages();

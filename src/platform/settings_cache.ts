@@ -80,6 +80,11 @@ export class SettingsCache implements SettingsStore {
     return this._applyAndAwaitConfirmation(entries, this._hostStore.putAll(entries));
   }
 
+  /** Replaces values that another client has changed, while this one waits. */
+  replaceValues(values: readonly [key: string, value: unknown][]) {
+    for (const [key, value] of values) this._values?.set(key, value);
+  }
+
   private async _getOrLoadValues(): Promise<SettingValues> {
     if (this._values) return this._values;
     this._pendingLoad ??= this._hostStore

@@ -1,18 +1,32 @@
 import type { PublicConfig } from "./device.ts";
 import type { HttpRequest } from "./http.ts";
 import { getAlarmNotificationPurpose, type Notification, type ShownNotification } from "./notifications.ts";
-import type { KeyValueStoreValue } from "./stores.ts";
+import type { KeyValueStore } from "./stores.ts";
 
 /** What every open client sounds, whether it is active or waits. */
 export interface SharedSounds {
-  /** The chain watcher's stored state. */
-  watcherState: KeyValueStoreValue | undefined;
+  /** See `watcherStateKey`. */
+  watcherState: readonly string[];
+  /** All settings whose key is an `isWatcherKey`. */
+  watcherSettings: readonly [key: string, value: unknown][];
   /** Notifications of alarms that ring until the user stops them. */
   alarms: ShownNotification[];
 }
 
-/** Key of the chain watcher's state in the host's key-value store. */
+/**
+ * Key of the chain watcher's state in the host's key-value store: [STATE, TIME, PLAYER_ID]. Clients store it only when the
+ * user changes it, at TIME (epoch milliseconds). STATE is "chain", "panic", "" for off, or "unwatched" if it went off
+ * because no client was open, and the user doesn't know yet.
+ */
 export const watcherStateKey = "kuvo_watch";
+/** Returns the chain watcher's stored state, or an empty list if the user has never switched it on. */
+export async function readWatcherState(keyValue: KeyValueStore): Promise<readonly string[]> {
+  const storedState = await keyValue.get(watcherStateKey);
+  return Array.isArray(storedState) ? storedState : [];
+}
+/** Whether the chain watcher's state or one of its settings is stored under this key. */
+export const isWatcherKey = (key: unknown) =>
+  key === watcherStateKey || (typeof key === "string" && key.startsWith("kuvo_chainWatcher"));
 /** Purpose of the chain watcher's notification. */
 export const chainNotificationPurpose = "chain";
 

@@ -11,7 +11,7 @@ import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
-import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -20,7 +20,7 @@ import { Navigation } from "../navigation.ts";
 import { OwnStatusController } from "../own_status/own_status_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
-import { restoreAndPersistWatcher } from "./resume_chain_watcher.ts";
+import { followWatcherState } from "./follow_watcher_state.ts";
 
 const startTimeMs = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;
@@ -419,20 +419,25 @@ test("raises an alarm after the game has rejected the API key, and keeps watchin
   await vi.waitFor(() => expect(chainController.watcherActive).toBe(false));
 });
 
-test("resumes the chain watcher after a reload, warns about blocked sounds, and moves to another device", async () => {
-  stubSessionStorage();
-  sessionStorage.setItem("kuvo_watch", `${startTimeMs} panic`);
+/** Simulates a reload of the client: creates a new controller, which reads the state from the host. */
+async function reloadWatcher() {
+  chainController = createController();
+  await followWatcherState();
+}
+const getStoredState = async () => ((await platform.keyValue.get("kuvo_watch")) as string[])[0];
+
+test("keeps the chain watcher as the user has last set it, and warns about blocked sounds", async () => {
   const toastTexts: string[] = recordToasts(
     ({ text }) => text,
     () => void toastTexts.pop(),
   );
-  let connectionState = new ValueStream<ConnectionState>("open");
-  registerMock("HostConnection", { stateStream: connectionState });
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
   platform.clientDevice.canPlaySound = () => false;
+  // Earlier versions also stored the settings here.
+  await platform.keyValue.set("kuvo_watch", ["panic", String(startTimeMs), "7", "{}", "sound"]);
   // Simulates a start at which the user isn't loaded yet.
   the("UserController").factionId = 0;
-  chainController = createController();
-  await restoreAndPersistWatcher();
+  await reloadWatcher();
   expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: true });
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await passSeconds(1);
@@ -442,81 +447,36 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   platform.clientDevice.canPlaySound = () => true;
   await passSeconds(1);
   expect(toastTexts).toEqual([]);
-  chainController.deactivatePanicMode();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
 
-  /** Opens the app on another device after this many seconds. Returns whether the chain watcher is on there. */
-  const openElsewhere = async (seconds: number) => {
-    // Simulates a lost connection, so that this page can't store its state on the host.
-    vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
-    connectionState.set("elsewhere");
-    chainController.deactivateWatcher();
-    vi.mocked(platform.keyValue.set).mockRestore();
-    vi.setSystemTime(Date.now() + seconds * 1000);
-    sessionStorage.removeItem("kuvo_watch");
-    connectionState = new ValueStream<ConnectionState>("open");
-    registerMock("HostConnection", { stateStream: connectionState });
-    chainController = createController();
-    await restoreAndPersistWatcher();
-    return chainController.watcherActive;
-  };
-  expect([await openElsewhere(60), toastTexts]).toEqual([true, []]);
-  expect([await openElsewhere(180), toastTexts]).toEqual([false, [expect.stringMatching("went off")]]);
-
-  // Switches the chain watcher off while the connection is cut, and expects it to stay off in the next page.
-  await chainController.activateWatcher();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
+  chainController.enablePanicMode(false);
+  await reloadWatcher();
+  expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: false });
+  expect(getPlayedSounds()).toEqual([]);
   chainController.deactivateWatcher();
-  chainController = createController();
-  await restoreAndPersistWatcher();
+  await reloadWatcher();
   expect(chainController.watcherActive).toBe(false);
 });
 
-test("takes the chain watcher back from another device, unless it was switched off there", async () => {
-  stubSessionStorage();
-  const connectionState = new ValueStream<ConnectionState>("open");
-  registerMock("HostConnection", { stateStream: connectionState });
-  await restoreAndPersistWatcher();
-  await chainController.activateWatcher();
-  await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  // Simulates a lost connection. No other device stores a state before the user returns to this one.
-  const storeStateSpy = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
-  connectionState.set("elsewhere");
-  expect(chainController.watcherActive).toBe(true);
-  storeStateSpy.mockRestore();
+test("tells each new client that the chain watcher went off, until the user has read it or switches it on", async () => {
+  const toasts = recordToasts((toast) => toast);
+  await platform.keyValue.set("kuvo_watch", ["unwatched"]);
+  await reloadWatcher();
+  await reloadWatcher();
+  expect([chainController.watcherActive, toasts.length]).toEqual([false, 2]);
+  toasts[1]!.action!.run();
+  toasts[1]!.onClosed!();
+  expect([chainController.watcherActive, await getStoredState()]).toEqual([true, "chain"]);
   chainController.deactivateWatcher();
-  connectionState.set("open");
-  chainController = createController();
-  await restoreAndPersistWatcher();
-  expect(chainController.watcherActive).toBe(true);
-  // Expects only the sound of the user's own tap, as a look at the phone changes the device twice.
-  expect(getPlayedSounds()).toEqual(["tick.wav"]);
-
-  // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
-  vi.setSystemTime(Date.now() + 3_600_000);
-  taskTicker.runDueTasks();
-  await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
-  connectionState.set("outdated");
-  chainController = createController();
-  await restoreAndPersistWatcher();
-  expect(chainController.watcherActive).toBe(false);
+  await reloadWatcher();
+  expect([chainController.watcherActive, toasts.length]).toEqual([false, 2]);
 });
 
 test("sounds a waiting client's alarms with the active client's settings, and leaves attacks and the screen to it", async () => {
-  stubSessionStorage();
   const connectionState = new ValueStream<ConnectionState>("open");
   registerMock("HostConnection", { stateStream: connectionState });
-  await restoreAndPersistWatcher();
+  await followWatcherState();
   const keepScreenOn = vi.spyOn(platform.clientDevice, "keepScreenOn");
   chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 1 });
-  chainController.activatePanicMode();
-  await chainController.activateWatcher();
-  chainController.watcherSettings.changeSettings({ panicValue: 100, vibration: false });
-  await vi.waitFor(async () => expect(String(await platform.keyValue.get("kuvo_watch"))).toMatch(/panic.*Value":100/));
-  const watcherState = (await platform.keyValue.get("kuvo_watch")) as string[];
-  chainController.deactivateWatcher();
-  chainController.watcherSettings.changeSettings({ panicValue: 40, vibration: true });
   connectionState.set("elsewhere");
   keepScreenOn.mockClear();
   // Expects that the chain isn't requested for a chain bar under the notice that covers the app.
@@ -525,17 +485,29 @@ test("sounds a waiting client's alarms with the active client's settings, and le
   await passSeconds(60);
   expect(requestTimes).toEqual([]);
 
-  const emitState = (...state: string[]) =>
-    platform.context.emitToHostAndClient("sounds", { watcherState: state, alarms: [] });
-  emitState(...watcherState);
+  const { watcherSettings: settingsOnOtherDevice } = new ChainStatusController();
+  settingsOnOtherDevice.changeSettings({ panicValue: 100, vibration: false });
+  await vi.waitFor(async () => expect(await prefs.getChainWatcherSettings()).toContain('Value":100'));
+  const emitState = (state: string, playerId = "7") =>
+    platform.context.emitToHostAndClient("sounds", {
+      watcherState: [state, "0", playerId],
+      watcherSettings: [],
+      alarms: [],
+    });
+  emitState("panic");
   await passSeconds(95);
-  expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["panic", "warning2.wav"]);
+  expect([chainController.watchDefcon, getPlayedSounds()]).toEqual(["panic", ["warning2.wav"]]);
+  // Expects no second alarm when the user goes on to another device while the chain is in danger.
+  emitState("panic");
+  await passSeconds(2);
+  expect(getPlayedSounds()).toEqual(["warning2.wav"]);
   expect([platform.deviceCalls.vibrationPatterns, bringForwardCount]).toEqual([[], 0]);
   expect(ApiCallsV1.getBarsAndPlayerStatus).not.toHaveBeenCalled();
   expect(keepScreenOn).not.toHaveBeenCalledWith(true);
-  emitState("chain", ...watcherState.slice(1));
+  emitState("chain");
   expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: false });
-  emitState("chain", watcherState[1]!, "8");
+  // Another player has signed in, whose chain this client can't request.
+  emitState("chain", "8");
   expect(chainController.watcherActive).toBe(false);
   hideChainBar();
 });

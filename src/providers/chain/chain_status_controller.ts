@@ -4,6 +4,7 @@ import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
+import { watcherStateKey } from "../../platform/shared_sounds.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
@@ -160,7 +161,9 @@ export class ChainStatusController {
    */
   activateWatcher(): Promise<boolean> {
     the("AudioController").play(watcherSwitchedOnSoundUrl);
-    return this._startWatching();
+    const staysOn = this._startWatching();
+    this.saveState();
+    return staysOn;
   }
 
   private async _startWatching(): Promise<boolean> {
@@ -188,12 +191,14 @@ export class ChainStatusController {
   }
 
   /**
-   * Switches the chain watcher on again after a reload. Makes no sound, as each change between the user's devices is a
-   * reload.
+   * Follows the stored state, which the user may have changed on another device. Makes no sound, as each change between
+   * the user's devices is a reload.
    */
-  async resumeWatcher(isPanicModeActive: boolean) {
-    await this.watcherSettings.whenLoaded;
-    if (isPanicModeActive) this.activatePanicMode();
+  followState(state: string | undefined) {
+    this.panicModeActive = state === "panic";
+    const isOn = this.panicModeActive || state === "chain";
+    if (isOn === this.watcherActive) return;
+    if (!isOn) return this._stopWatching();
     unawaited(this._startWatching(), "chain watcher");
     if (!isActiveClient()) return;
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
@@ -203,6 +208,11 @@ export class ChainStatusController {
 
   /** Switches the chain watcher off, and panic mode with it. */
   deactivateWatcher() {
+    this._stopWatching();
+    this.saveState();
+  }
+
+  private _stopWatching() {
     this.watcherActive = false;
     this.panicModeActive = false;
     this.watchDefcon = "off";
@@ -212,14 +222,23 @@ export class ChainStatusController {
 
   activatePanicMode() {
     this.panicModeActive = true;
+    this.saveState();
   }
   deactivatePanicMode() {
     this.panicModeActive = false;
+    this.saveState();
+  }
+
+  /** Stores in the host what the user has chosen, for their other devices and after a reload. */
+  saveState() {
+    const state = this.panicModeActive ? "panic" : this.watcherActive ? "chain" : "";
+    const storedState = [state, String(clock.now()), String(the("UserController").playerId)];
+    unawaited(platform().keyValue.set(watcherStateKey, storedState), "chain watcher");
   }
 
   /** Sets whether the chain bar offers panic mode. */
   enablePanicMode(panicModeEnabled: boolean) {
-    if (!panicModeEnabled) this.panicModeActive = false;
+    if (!panicModeEnabled) this.deactivatePanicMode();
     this.watcherSettings.changeSettings({ panicModeEnabled });
   }
 

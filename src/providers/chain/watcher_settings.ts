@@ -15,7 +15,6 @@ import { AlertBands, alertBandNames } from "./alert_bands.ts";
 const defaultSecondsLeftForPanic = 40;
 export const maxPanicTargets = 10;
 
-const signalNames = ["sound", "vibration", "notifications"] as const;
 type ChangeableSettingName =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
@@ -41,7 +40,7 @@ export class WatcherSettings {
 
   constructor() {
     makeAutoObservable(this, { panicTargets: observableRef, alertBands: false, whenLoaded: false }, { autoBind: true });
-    this.whenLoaded = this._load();
+    this.whenLoaded = this.load();
     this.#runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "chain watcher settings");
   }
 
@@ -87,18 +86,8 @@ export class WatcherSettings {
     });
   }
 
-  /** What the user's other clients need to sound like this one, for `applyTextsFromActiveClient`. */
-  getTextsForWaitingClients(): string[] {
-    return [chainWatcherModelToJson(this._createStoredSettings()), ...signalNames.filter((name) => this[name])];
-  }
-  /** Applies another client's settings without storing them, as that client does so itself. */
-  applyTextsFromActiveClient([settingsText, ...enabledSignals]: readonly string[]) {
-    if (settingsText === undefined) return;
-    for (const name of signalNames) this[name] = enabledSignals.includes(name);
-    this._applyStoredSettings(chainWatcherModelFromJson(settingsText));
-  }
-
-  private async _load() {
+  /** Loads the stored settings, also after another client has changed them. */
+  async load() {
     const sound = await prefs.getChainWatcherSound();
     const vibration = await prefs.getChainWatcherVibration();
     const notifications = await prefs.getChainWatcherNotificationsEnabled();

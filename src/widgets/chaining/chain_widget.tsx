@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
+import { watcherToastSubject } from "../../providers/chain/follow_watcher_state.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -159,11 +160,10 @@ const EnergyAndRegenerationBars = observer(() => {
   );
 });
 
-const replaceableWatcherToastSubject = "chain watcher";
 const showSwitchedOnToast = (text: string) =>
-  showToast({ text, color: toastPalette.green, seconds: 7, subject: replaceableWatcherToastSubject });
+  showToast({ text, color: toastPalette.green, seconds: 7, subject: watcherToastSubject });
 const showSwitchedOffToast = (text: string) =>
-  showToast({ text, color: toastPalette.orange, seconds: 5, subject: replaceableWatcherToastSubject });
+  showToast({ text, color: toastPalette.orange, seconds: 5, subject: watcherToastSubject });
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
   keepsScreenOn
