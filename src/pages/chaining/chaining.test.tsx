@@ -2,11 +2,12 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
+import type { ConnectionState } from "../../platform/host_connection.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { AudioController } from "../../providers/audio_controller.ts";
@@ -18,6 +19,8 @@ import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { redirectLogTo } from "../../utils/log.ts";
+import { recordToasts } from "../../utils/testing.ts";
+import { ValueStream } from "../../utils/value_stream.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
 import { SectionInFrontProvider, useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
@@ -164,6 +167,19 @@ test("requests the chain only while its bar is in the current tab and the app is
   fireEvent(document, new Event("visibilitychange"));
   expect(chainController.statusTimersActive).toBe(true);
   vi.unstubAllGlobals();
+});
+
+test("says that other devices don't follow while the connection is lost", () => {
+  vi.stubGlobal("IntersectionObserver", AlwaysVisibleObserver);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const stateStream = new ValueStream<ConnectionState>("open");
+  registerMock("HostConnection", { stateStream });
+  const toastTexts = recordToasts(({ text }) => text);
+  runInAction(() => Object.assign(chainController, { watcherActive: true }));
+  render(<ChainWidget />);
+  stateStream.set("lost");
+  tapElement("button", "Chain watcher");
+  expect(toastTexts).toEqual([expect.stringMatching(/deactivated!\s+Without a connection/)]);
 });
 
 test("changes and resets the alert levels, and switches panic mode on", async () => {

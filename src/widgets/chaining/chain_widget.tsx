@@ -7,6 +7,7 @@ import { the } from "../../config/registry.ts";
 import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
 import { watcherToastSubject } from "../../providers/chain/follow_watcher_state.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
+import { isHostConnected } from "../../services/unsent_changes.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -160,10 +161,14 @@ const EnergyAndRegenerationBars = observer(() => {
   );
 });
 
-const showSwitchedOnToast = (text: string) =>
-  showToast({ text, color: toastPalette.green, seconds: 7, subject: watcherToastSubject });
-const showSwitchedOffToast = (text: string) =>
-  showToast({ text, color: toastPalette.orange, seconds: 5, subject: watcherToastSubject });
+const showSwitchedOnToast = (text: string) => showWatcherToast(text, toastPalette.green, 7);
+const showSwitchedOffToast = (text: string) => showWatcherToast(text, toastPalette.orange, 5);
+
+function showWatcherToast(text: string, color: number, seconds: number) {
+  const offlineHint =
+    "\n\nWithout a connection, this counts only on this device. Keep the app open until the connection is back.";
+  showToast({ text: isHostConnected() ? text : text + offlineHint, color, seconds, subject: watcherToastSubject });
+}
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
   keepsScreenOn
