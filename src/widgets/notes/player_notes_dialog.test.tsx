@@ -4,7 +4,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { replacedTextsStream } from "../../services/unsaved_settings.ts";
-import { createTestApp, registerMock } from "../../testing.ts";
+import { registerMock } from "../../testing.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
