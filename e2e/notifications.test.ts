@@ -197,7 +197,7 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await travelPage.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
-test("opens the reply field for a chat message that came while the page was closed, and keeps the reply in a reload", async () => {
+test("lets the user reply to a chat message that came while the page was closed, and keeps the reply in a reload", async () => {
   const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Menu", exact: true }).first().click();
   await page.getByRole("link", { name: "Alerts" }).click();
@@ -208,11 +208,10 @@ test("opens the reply field for a chat message that came while the page was clos
   await controlGame(dataFolder, "player", { player: "InesCalloway", says });
   await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
   const replyPage = await tapNotification("InesCalloway (faction)");
-  await replyPage.getByPlaceholder("Type your reply").fill("I am");
+  await replyPage.getByLabel("Type your reply").fill("I am");
   await replyPage.reload();
-  for (const button of [/^Menu$/, /^Notifications/])
-    await replyPage.getByRole("button", { name: button }).locator("visible=true").first().click();
-  await expect.poll(() => replyPage.getByPlaceholder("Type your reply").inputValue()).toBe("I am");
+  await replyPage.getByRole("button", { name: "Go on writing" }).click();
+  await expect.poll(() => replyPage.getByLabel("Type your reply").inputValue()).toBe("I am");
   await replyPage.getByRole("button", { name: "Send", exact: true }).click();
   // Waits for the other player's answer, which proves that the message has arrived.
   await replyPage.getByText("Got it.").first().waitFor();

@@ -62,6 +62,7 @@ test("clears everything about the previous player after another one signs in, an
   const attackedPlayerId = the("AttacksProvider").latestFightPerOpponent.find(
     ({ targetId }) => targetId !== "",
   )!.targetId;
+  void the("ChatReplies").openReply("faction-1", { notificationId: 1, title: maraProfile.name!, body: "" });
   const targets = the("TargetsProvider");
   const addedTarget = await targets.addTarget(await targets.getAttacks(), attackedPlayerId);
   expect(addedTarget).toMatchObject({ success: true });

@@ -51,6 +51,8 @@ export function createChatService(context: HostContext): Chat {
   const http = createHttpService(context);
   const secretStore = getPrivateFileSecretStore(context);
   const playerQueue = new KeyedQueue();
+  /** Whether the chat service has confirmed each of the clients' replies, by when they were sent. */
+  const confirmationsBySendTime = new Map<number, Promise<boolean>>();
   let connectedPlayerId = 0;
 
   async function callChatApi(method: HttpRequest["method"], path: string, body?: JsonWritable): Promise<JsonObject> {
@@ -144,14 +146,18 @@ export function createChatService(context: HostContext): Chat {
       });
     },
 
-    async sendMessage(channelUrl, message, answeredNotificationId) {
+    async sendMessage(channelUrl, message, answeredNotificationId, sentAt) {
       const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
-      await callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      const response = callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      const isConfirmed = response.then(() => true).catch(() => false);
+      if (sentAt !== undefined) confirmationsBySendTime.set(sentAt, isConfirmed);
+      await response;
       if (answeredNotificationId !== undefined)
         await getNotificationService(context)
           .dismissIfDismissible(chatNotificationPurpose, answeredNotificationId)
           .catch(logFailure);
     },
+    isMessageConfirmed: async (sentAt) => confirmationsBySendTime.get(sentAt) ?? false,
     async getChannelUrls() {
       const channelListPath = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
       const channelUrls: string[] = [];

@@ -36,15 +36,15 @@ test("keeps a channel's sound until the channel is deleted, and creates missing 
   expect(await notifications.getChannels()).toEqual([{ ...alertChannel, sound: false }]);
 });
 
-test("passes on a reply once, with the payload that the host has stored", async () => {
+test("passes on a tapped action once, with the payload that the host has stored", async () => {
   device.setRequestHandler("webView.navigate", () => true);
   const responses: NotificationResponse[] = [];
   device.on("notification.response", (response) => responses.push(response));
   await device.notifications.show(createNotification(66642));
-  const reply = { purpose: "chat", id: 66642, actionId: "sb_reply_action", input: "hi" };
-  await device.notifications.emitResponse({ ...reply, payload: "forged" });
-  await device.notifications.emitResponse(reply);
-  expect(responses).toEqual([{ ...reply, payload: "sendbird" }]);
+  const response = { purpose: "chat", id: 66642, actionId: "sb_reply_action" };
+  await device.notifications.emitResponse({ ...response, payload: "forged" });
+  await device.notifications.emitResponse(response);
+  expect(responses).toEqual([{ ...response, payload: "sendbird" }]);
   expect(await device.notifications.takeLaunchResponse()).toBeNull();
 });
 

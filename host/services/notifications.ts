@@ -11,7 +11,6 @@ import {
   type ScheduledNotification,
   type ShownNotification,
 } from "../../src/platform/notifications.ts";
-import { getNotificationTag } from "../../src/platform/web_notification.ts";
 import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
@@ -112,8 +111,7 @@ export class NotificationService implements Notifications {
       .updateValues(addNotification)
       .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._hostContext.emitToHostAndClient("notification.shown", shownNotification);
-    // Removes old notifications from the desktop. An open client removes its own, except one to which the user is
-    // replying.
+    // Removes old notifications from the desktop. An open client removes its own.
     for (const key of removedKeys) this._closeOnDesktop(key);
     unawaited(this._showOnDevices(shownNotification), "notification");
   }
@@ -145,10 +143,8 @@ export class NotificationService implements Notifications {
     }
     await this._removeNotifications(isSelected);
   }
-  async cancelShownExceptOngoing(until = Number.POSITIVE_INFINITY, keptTags: readonly string[] = []) {
-    await this._removeNotifications(
-      (one) => !one.ongoing && one.shownAt <= until && !keptTags.includes(getNotificationTag(one)),
-    );
+  async cancelShownExceptOngoing(until = Number.POSITIVE_INFINITY) {
+    await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
   async emitResponse(receivedResponse: NotificationResponse) {
@@ -213,13 +209,12 @@ export class NotificationService implements Notifications {
     purpose,
     id,
     actionId,
-    input,
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
     const shownNotification = (await this._shownNotifications.readValues()).get(createKeyFromPurposeAndId(purpose, id));
     if (!shownNotification) return undefined;
     const { payload } = shownNotification;
     if (!payload || actionId !== undefined) await this.removeOpened(purpose, id);
-    return { purpose, id, payload, actionId, input };
+    return { purpose, id, payload, actionId };
   }
 
   private async _removeNotifications(shouldRemove: (one: ShownNotification) => boolean) {

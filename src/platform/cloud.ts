@@ -81,9 +81,15 @@ export interface Chat {
   disconnectAndRemovePushToken(): Promise<void>;
   /**
    * Sends a message. `answeredNotificationId`: the chat notification that the message answers. The host removes that
-   * notification once the chat service has confirmed the message, even if the client has closed meanwhile.
+   * notification once the chat service has confirmed the message, even if the client has closed meanwhile. `sentAt`
+   * identifies the message for `isMessageConfirmed`.
    */
-  sendMessage(channelUrl: string, text: string, answeredNotificationId?: number): Promise<void>;
+  sendMessage(channelUrl: string, text: string, answeredNotificationId?: number, sentAt?: number): Promise<void>;
+  /**
+   * Returns whether the chat service has confirmed a message that this or an earlier client has sent. Waits while the
+   * message is being sent. False if the host doesn't know the message, e.g. after a restart.
+   */
+  isMessageConfirmed(sentAt: number): Promise<boolean>;
   /** Returns the URLs of the user's channels, beginning with the latest message. */
   getChannelUrls(): Promise<string[]>;
   /** Returns the chat service's name for the channel's push mode. "off": its messages aren't sent as pushes. */

@@ -24,7 +24,7 @@ export interface NotificationChannel {
 export interface NotificationAction {
   id: string;
   title: string;
-  /** Label of a text field. If set, the user can type a reply, which the response contains as `input`. */
+  /** Label of a text field. If set, the user can type a reply in the app. */
   inputLabel?: string;
   /** Whether a tap on the action brings the app to the front. */
   opensApp?: boolean;
@@ -105,15 +105,13 @@ export interface ShownNotification extends Notification {
   lateMs: number;
 }
 
-/** What the user did with a notification: a tap on it or on one of its actions, or a typed reply. */
+/** What the user did with a notification: a tap on it or on one of its actions. */
 export interface NotificationResponse {
   purpose: string;
   id: number;
   payload?: string;
   /** Id of the tapped action. Missing: the user tapped the notification itself. */
   actionId?: string;
-  /** The reply that the user has typed. */
-  input?: string;
   /** Whether the user wants to type a reply. The notification then stays in the tray. */
   wantsToReply?: boolean;
 }
@@ -136,11 +134,8 @@ export interface Notifications {
   getShownNotifications(): Promise<ShownNotification[]>;
   /** Removes the notification, whether scheduled or shown. Without an id, removes all of this purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
-  /**
-   * Removes all shown notifications except ongoing ones, those with one of the given tags (see `getNotificationTag`),
-   * and those shown after `until` (epoch milliseconds).
-   */
-  cancelShownExceptOngoing(until?: number, keptTags?: readonly string[]): Promise<void>;
+  /** Removes all shown notifications except ongoing ones and those shown after `until` (epoch milliseconds). */
+  cancelShownExceptOngoing(until?: number): Promise<void>;
   /**
    * Emits "notification.response" for a notification that the user has tapped or answered, and removes it. If a tap
    * opens something, the notification stays until `removeOpened`.

@@ -188,7 +188,7 @@ export class DrawerPageState {
       .notifications.takeLaunchResponse()
       .catch(() => null);
     if (launchNotification?.wantsToReply)
-      unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
+      unawaited(the("NotificationTray").openReply(launchNotification), "notification");
     else if (launchNotification)
       unawaited(this.notificationAndLinkRouter.openNotification(launchNotification), "notification");
     this._remoteConfigLoader.loadAndListen();

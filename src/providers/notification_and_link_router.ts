@@ -1,5 +1,5 @@
 import type { Pages } from "../config/pages.ts";
-import { find, the } from "../config/registry.ts";
+import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import type { NotificationResponse } from "../platform/notifications.ts";
@@ -78,14 +78,10 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /**
-   * Opens the destination of a tapped notification, if any. The notification stays until that is open, and while it has
-   * an unsent reply.
-   */
+  /** Opens the destination of a tapped notification, if any. The notification stays until that is open. */
   async openNotification({ purpose, id, payload }: NotificationResponse) {
     const destination = payload ? await this.openNotificationPayload(payload) : null;
-    if (!(await destination?.hasLeftWebPage) || find("NotificationTray")?.hasUnsentReply({ purpose, id })) return;
-    await platform().notifications.removeOpened(purpose, id);
+    if (await destination?.hasLeftWebPage) await platform().notifications.removeOpened(purpose, id);
   }
   openNotificationPayload(payload: string) {
     return this._openDestinationOnceAppLoaded(() =>

@@ -6,7 +6,7 @@ import type { EntryIdGetter } from "./list_entry_ids.ts";
 type Value = JsonValue | undefined;
 
 /** Keys of texts that the user writes. */
-const writtenTextKeys = ["note", "source"];
+const writtenTextKeys = ["note", "source", "replyText"];
 
 const isSame = (one: Value, other: Value) => one === other || writeJson(one) === writeJson(other);
 

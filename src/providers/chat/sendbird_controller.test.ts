@@ -6,7 +6,7 @@ import { getPrivateFileSecretStore } from "../../../host/services/secure_store.t
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { sendPushTokenToCloudAndChat } from "../../services/background_push.ts";
-import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
+import { chatNotificationPurpose } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { stopWaitingForHostResponses } from "../../utils/client_leave.ts";
@@ -104,7 +104,7 @@ test("shows a message only once if it arrives during a reload", async () => {
   expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): once"]);
 });
 
-test("shows messages of other players with a way to reply, but no own messages and none while the player sees the chat", async () => {
+test("shows messages of other players but no own ones, and sends a reply once", async () => {
   await writeMessage("OdetteMarsh", "before");
   await chatController.sendBirdNotificationsToggle(true);
   expect(chatController.sendBirdNotificationsEnabled).toBe(true);
@@ -117,21 +117,22 @@ test("shows messages of other players with a way to reply, but no own messages a
 
   const tray = the("NotificationTray");
   await tray.start();
-  const message = tray.notifications.find(isChatMessage);
+  await tray.openReply(tray.notifications.find(isChatMessage)!);
+  await vi.waitFor(() => expect(the("Navigation").dialogs).toHaveLength(1));
   const sendSpy = vi.spyOn(app.chat, "sendMessage");
-  const replies = [1, 2].map(() => tray.runNotificationAction(message!, replyActionId, "Yes & soon"));
+  const replies = the("ChatReplies");
+  const [channelUrl] = Object.values(the("Navigation").dialogs[0]!.props);
+  replies.setReplyText(channelUrl, "Yes & soon");
+  const outcomes = [1, 2].map(() => replies.sendReply(channelUrl));
   // Expects a single message for two taps, sent at once in case the page closes.
   expect(sendSpy).toHaveBeenCalledOnce();
-  await Promise.all(replies);
+  expect(await Promise.all(outcomes)).toEqual([true, false]);
+  const sentAt = sendSpy.mock.lastCall![3]!;
+  expect(await Promise.all([sentAt, sentAt + 1].map(app.chat.isMessageConfirmed))).toEqual([true, false]);
   expect([await fetchChatPage("OdetteMarsh"), await getShownMessages()]).toEqual([
     expect.stringContaining("Yes &amp; soon"),
     [],
   ]);
-
-  registerMock("WebViewProvider", { isBrowserOnScreen: true });
-  await writeMessage("OdetteMarsh", "seen in the browser");
-  await waitForBackgroundWork();
-  expect(await getShownMessages()).toEqual([]);
 });
 
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {

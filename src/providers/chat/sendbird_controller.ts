@@ -46,21 +46,19 @@ function getMinutesBetweenTimeZones(localTimeZone: string, otherTimeZone: string
   }
 }
 
+export const showMessageSentToast = () => showToast({ text: "Your message was sent!", color: toastPalette.green });
 /**
- * Shows a message that the chat service hasn't confirmed, with a button to send it again. `resend` resolves to whether
- * that worked. Returns a function that closes the toast.
+ * Shows a message that the chat service hasn't confirmed, with a button to send it again. Returns a function that closes
+ * the toast.
  */
-export function showUnconfirmedMessageToast(text: string, resend: () => Promise<boolean>): () => void {
-  const isSamePlayer = createSamePlayerCheck();
-  const resendAndReport = async () => {
-    if (isSamePlayer() && (await resend())) showToast({ text: "Your message was sent!", color: toastPalette.green });
-  };
+export function showUnconfirmedMessageToast(text: string, resend: () => void, onClosed?: () => void): () => void {
   return showToast({
     title: "The chat hasn't confirmed your message",
     text: `\n${text}`,
     color: toastPalette.red,
     seconds: null,
-    action: { text: "Send again", run: () => unawaited(resendAndReport(), "chat") },
+    action: { text: "Send again", run: resend },
+    onClosed,
   });
 }
 
@@ -514,19 +512,19 @@ export class SendbirdController {
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
     const isSamePlayer = createSamePlayerCheck();
     const isConfirmed = await this.sendMessageWithoutToast(channelUrl, text);
+    const resend = async () => {
+      if (isSamePlayer() && (await this.sendMessage(channelUrl, text))) showMessageSentToast();
+    };
     // Shows no toast if another player has signed in meanwhile, who could read the message and send it under their own
     // name.
-    if (!isConfirmed && isSamePlayer()) showUnconfirmedMessageToast(text, () => this.sendMessage(channelUrl, text));
+    if (!isConfirmed && isSamePlayer()) showUnconfirmedMessageToast(text, () => unawaited(resend(), "chat"));
     return isConfirmed;
   }
 
-  /**
-   * Sends a message, and returns whether the chat service has confirmed it. The host then removes the notification that
-   * the message answers.
-   */
-  async sendMessageWithoutToast(channelUrl: string, text: string, answeredNotificationId?: number): Promise<boolean> {
+  /** Sends a message, and returns whether the chat service has confirmed it. Takes the same values as the platform. */
+  async sendMessageWithoutToast(...message: Parameters<Chat["sendMessage"]>): Promise<boolean> {
     try {
-      await this._signInAndCallChat((chat) => chat.sendMessage(channelUrl, text, answeredNotificationId));
+      await this._signInAndCallChat((chat) => chat.sendMessage(...message));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);

@@ -123,20 +123,19 @@ test("ignores a push that the host has already shown while the client slept", as
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
-test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
+test("lets the user reply after a tap on a notification that takes a reply, and keeps the notification", async () => {
   startNotificationsAndAlarms(device as unknown as DeviceNotifications);
-  const tray = find("NotificationTray")!;
+  const openReply = vi.fn(async () => undefined);
+  registerMock("ChatReplies", { openReply });
   const [tapNotification] = device.setTapHandler.mock.lastCall as [
     DeviceNotifications["setTapHandler"] extends (answer: infer A) => void ? A : never,
   ];
-  const replyAction = { id: "reply", title: "Reply", inputLabel: "Your words" };
-  await platform.notifications.show({ ...createNotification(), id: 1, actions: [replyAction] });
+  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
+  const message = { title: "Ann", body: "Hi", payload: '{"channelUrl":"faction-1"}', actions };
+  await platform.notifications.show({ ...createNotification(), ...message, id: 1 });
   await platform.notifications.show({ ...createNotification(), id: 2 });
-  await tapNotification({ purpose: "alert", id: 2 });
-  expect(tray.isTrayOpen).toBe(false);
-  await tapNotification({ purpose: "alert", id: 1 });
-  await tray.dismissSeenAndDeviceNotifications();
-  expect([tray.isTrayOpen, tray.replyFieldToFocus]).toEqual([true, { notificationTag: "alert 1" }]);
+  for (const id of [2, 1]) await tapNotification({ purpose: "alert", id });
+  expect(openReply.mock.calls).toEqual([["faction-1", { notificationId: 1, title: "Ann", body: "Hi" }]]);
   expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
 
@@ -271,8 +270,7 @@ test("removes only seen notifications when the user returns to the app", async (
   const tray = new NotificationTray();
   await tray.start();
   expect(tray.unseenCount).toBe(2);
-  tray.openTray();
-  tray.closeTray();
+  for (const notification of tray.notifications) await tray.markAsSeen(notification);
   await showNotification(3);
   const reloadedTray = new NotificationTray();
   await reloadedTray.start();
@@ -286,64 +284,14 @@ test("removes only seen notifications when the user returns to the app", async (
   expect(device.closeAllExceptOngoing).toHaveBeenCalled();
 });
 
-test("keeps as many notifications as the host, and the one being replied to in its place", async () => {
+test("keeps as many notifications as the host", async () => {
   const tray = new NotificationTray();
   await tray.start();
-  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  const showNotification = (id: number) => platform.notifications.show({ ...createNotification(), id, actions });
-  await Promise.all(Array.from({ length: 102 }, (_, id) => showNotification(id)));
+  await Promise.all(
+    Array.from({ length: 102 }, (_, id) => platform.notifications.show({ ...createNotification(), id })),
+  );
   const hostNotificationIds = (await platform.notifications.getShownNotifications()).map(({ id }) => id);
   expect(tray.notifications.map(({ id }) => id)).toEqual(hostNotificationIds.reverse());
-  const oldestNotification = tray.notifications.at(-1)!;
-  await tray.openReplyField(oldestNotification);
-  for (const id of [102, 103, 50]) {
-    clock.step(1000);
-    await showNotification(id);
-  }
-  const getIds = () => tray.notifications.map(({ id }) => id);
-  const idsAroundReply = getIds().slice(getIds().indexOf(oldestNotification.id) - 1);
-  expect([tray.notifications[51]!.id, idsAroundReply]).toEqual([50, [4, 2, 103, 102]]);
-  tray.closeTray();
-  tray.openTray();
-  expect(getIds().slice(0, 3)).toEqual([50, 103, 102]);
-});
-
-test("keeps an open reply field in place when the chat refuses an earlier reply", async () => {
-  recordToasts(() => undefined);
-  const response = Promise.withResolvers<boolean>();
-  registerMock("SendbirdController", { sendMessageWithoutToast: () => response.promise });
-  const tray = new NotificationTray();
-  await tray.start();
-  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  for (const id of [1, 2, 3])
-    await platform.notifications.show({ purpose: "chat", id, title: "", body: "", channel: createChannel(), actions });
-  const getVisibleIds = () => tray.visibleNotifications.map(({ id }) => id);
-  const [newestMessage, nextMessage] = tray.notifications;
-  await tray.openReplyField(newestMessage!);
-  tray.setReplyText(newestMessage!, "On my way");
-  const sending = tray.runNotificationAction(newestMessage!, "reply", "On my way");
-  await tray.openReplyField(nextMessage!);
-  expect(getVisibleIds()).toEqual([2, 1]);
-  response.resolve(false);
-  await sending;
-  expect([getVisibleIds(), tray.getReplyText(newestMessage!)]).toEqual([[2, 3, 1], "On my way"]);
-});
-
-test("keeps a notification that has ended above an open reply field until the user has finished", async () => {
-  const tray = new NotificationTray();
-  await tray.start();
-  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  for (const id of [1, 2])
-    await platform.notifications.show({ purpose: "chat", id, title: "", body: "", channel: createChannel(), actions });
-  const getVisibleIds = () => tray.visibleNotifications.map(({ id }) => id);
-  const message = tray.notifications[1]!;
-  tray.openTray();
-  await tray.openReplyField(message);
-  tray.setReplyText(message, "On my way");
-  await platform.notifications.cancel("chat", 2);
-  expect(getVisibleIds()).toEqual([2, 1]);
-  tray.closeTray();
-  expect(getVisibleIds()).toEqual([1]);
 });
 
 test("keeps an alert that arrives while the user dismisses all others", async () => {

@@ -1,16 +1,16 @@
 import { mdiBellOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { find } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import "./notifications.css";
 
 /**
  * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if
- * there are none.
+ * there are neither new ones nor unsent replies.
  */
 export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");
-  if (!tray || (isHiddenWithoutNews && tray.unseenCount === 0)) return null;
+  if (!tray || (isHiddenWithoutNews && tray.unseenCount + the("ChatReplies").unsentReplies.length === 0)) return null;
   const { unseenCount } = tray;
   return (
     <span className="k-bell">

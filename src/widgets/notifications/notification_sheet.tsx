@@ -1,10 +1,11 @@
-import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
+import { mdiBellOffOutline, mdiClose, mdiPencilOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type Ref, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { findReplyAction, type NotificationAction, type ShownNotification } from "../../platform/notifications.ts";
-import { getNotificationTag } from "../../platform/web_notification.ts";
+import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
+import { platform } from "../../platform/platform.ts";
+import type { ChatReply } from "../../providers/chat/chat_replies.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
@@ -27,34 +28,31 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { visibleNotifications, isTrayOpen } = tray;
+  const { notifications, isTrayOpen } = tray;
+  const { unsentReplies } = the("ChatReplies");
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet
-      isAboveDialogs
-      open={isTrayOpen}
-      onClose={tray.closeTray}
-      // Keeps the height while the user types a reply, as notifications that arrive below would push the field up.
-      height={tray.isReplyFieldOpen ? "90%" : undefined}
-      accessibleName="Notifications"
-    >
+    <Sheet isAboveDialogs open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
         </h2>
-        {tray.bulkDismissibleNotifications.length > 0 && (
+        {notifications.some(({ ongoing }) => !ongoing) && (
           <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
         )}
       </div>
-      {visibleNotifications.length === 0 ? (
+      {notifications.length + unsentReplies.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
         <ul className="k-tray" {...getLayoutPartAttribute("scroller")}>
-          {visibleNotifications.map((one) => (
+          {unsentReplies.map(([channelUrl, reply]) => (
+            <UnsentReplyItem key={channelUrl} channelUrl={channelUrl} reply={reply} />
+          ))}
+          {notifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
         </ul>
@@ -64,14 +62,65 @@ export const NotificationSheet = observer(() => {
   );
 });
 
+/** A reply that the user has begun and not sent. A tap lets them go on writing. */
+const UnsentReplyItem = ({ channelUrl, reply }: { channelUrl: string; reply: ChatReply }) => {
+  const { openReply, deleteReplyText } = the("ChatReplies");
+  return (
+    <li style={{ display: "flex" }} {...getLayoutPartAttribute("movingItem")}>
+      <button type="button" className="k-tap k-notice" onClick={() => unawaited(openReply(channelUrl, reply), "reply")}>
+        <span className="k-subject">
+          <Icon path={mdiPencilOutline} />
+        </span>
+        <span className="k-grow">
+          <b>Your reply to {reply.title}</b>
+          <span className="k-clamp">{reply.replyText}</span>
+          <span className="k-t12 k-quiet">Draft</span>
+        </span>
+      </button>
+      <IconButton
+        icon={mdiClose}
+        label={`Delete your reply to ${reply.title}`}
+        className="k-quiet"
+        onTap={() => deleteReplyText(channelUrl)}
+      />
+    </li>
+  );
+};
+
+const seenCheckIntervalMs = 250;
+
+/**
+ * Marks a notification as seen once the end of its text is on the screen, with nothing in front of it. Only seen
+ * notifications are removed when the user returns to the app. Returns the ref for the element with the text.
+ */
+function useSeenMark(notification: ShownNotification): Ref<HTMLSpanElement> {
+  const tray = the("NotificationTray");
+  const textRef = useRef<HTMLSpanElement>(null);
+  const isSeen = tray.isSeen(notification);
+  useEffect(() => {
+    if (isSeen) return;
+    const markIfVisible = () => {
+      const { left, bottom } = textRef.current!.getBoundingClientRect();
+      const frontElement = document.elementFromPoint(left + 4, bottom - 4);
+      if (!document.hidden && textRef.current!.contains(frontElement))
+        unawaited(tray.markAsSeen(notification), "seen notification");
+    };
+    const timer = setInterval(markIfVisible, seenCheckIntervalMs);
+    return () => clearInterval(timer);
+  }, [isSeen, notification, tray]);
+  return textRef;
+}
+
 const NotificationItem = observer(({ notification }: { notification: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const replyAction = tray.getReplyText(notification) === undefined ? undefined : findReplyAction(notification);
-  const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
+  const { purpose, id, title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const shownTimeText = useClockValue(() => formatShownTime(shownAt));
+  const textRef = useSeenMark(notification);
   const runAction = (action: NotificationAction) =>
     unawaited(
-      action.inputLabel ? tray.openReplyField(notification) : tray.runNotificationAction(notification, action.id),
+      action.inputLabel
+        ? tray.openReply(notification)
+        : platform().notifications.emitResponse({ purpose, id, actionId: action.id }),
       "notification",
     );
   return (
@@ -85,7 +134,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
             <Icon path={getNotificationIconSvgPathData(icon)} />
           </span>
-          <span className="k-grow">
+          <span ref={textRef} className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
             {live ? (
               <LiveNotificationText body={body} flightOrRace={live} />
@@ -118,43 +167,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
           ))}
         </div>
       )}
-      {replyAction && <ReplyForm notification={notification} action={replyAction} />}
     </li>
-  );
-});
-
-interface ReplyFormProps {
-  notification: ShownNotification;
-  action: NotificationAction;
-}
-
-const ReplyForm = observer(({ notification, action }: ReplyFormProps) => {
-  const tray = the("NotificationTray");
-  const { replyFieldToFocus } = tray;
-  const text = tray.getReplyText(notification) ?? "";
-  const tag = getNotificationTag(notification);
-  const fieldRef = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => {
-    if (replyFieldToFocus?.notificationTag === tag) fieldRef.current?.focus();
-  }, [replyFieldToFocus, tag]);
-  const sendReply = (event: FormEvent) => {
-    event.preventDefault();
-    if (text.trim() !== "") unawaited(tray.runNotificationAction(notification, action.id, text), "reply");
-  };
-  return (
-    <form onSubmit={sendReply}>
-      <input
-        ref={fieldRef}
-        value={text}
-        data-unsent={false}
-        placeholder={action.inputLabel}
-        aria-label={action.inputLabel}
-        onChange={(event) => tray.setReplyText(notification, event.target.value)}
-      />
-      <button type="submit" className="k-tap k-ib" aria-label="Send" disabled={text.trim() === ""}>
-        <Icon path={mdiSend} />
-      </button>
-    </form>
   );
 });
 

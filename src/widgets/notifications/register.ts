@@ -24,6 +24,8 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Explains why the app needs the permission for exact alarms, and stores the user's answer in the settings. */
     AlarmPermissionsDialog: { settingsToStoreAnswerIn: AlarmPermissionDialogSettings };
+    /** Lets the user reply in a chat. Open it with `ChatReplies.openReply`. */
+    ChatReplyDialog: { channelUrl: string };
     /** Asks before an alert or link closes dialogs or pages in which the user has typed. */
     UnsavedTextDialog: { origin: DestinationOrigin };
     /** Shows ringing alarms and timers, until the user stops them. */
@@ -40,6 +42,7 @@ declare module "../../config/pages.ts" {
 export const notificationsFeature = {
   pages: {
     AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
+    ChatReplyDialog: () => import("./chat_reply_dialog.tsx"),
     UnsavedTextDialog: () => import("./unsaved_text_dialog.tsx"),
     RingingDialog: () => import("./ringing_dialog.tsx"),
     MissedStockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
@@ -51,7 +54,6 @@ export const notificationsFeature = {
   },
   onAppStarted() {
     sendQueuedRemindersOnConnect();
-    unawaited(the("NotificationTray").showUnconfirmedReplies(), "replies");
     return showMissedStockAlertsAndDismissSeenNotifications();
   },
   onAppResumed: showMissedStockAlertsAndDismissSeenNotifications,

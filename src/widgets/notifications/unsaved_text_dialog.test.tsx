@@ -8,7 +8,6 @@ import { createTestApp, type TestApp } from "../../testing.ts";
 import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { OpenedDialogs, OpenedPages } from "../common/opened_pages.tsx";
-import { NotificationSheet } from "./notification_sheet.tsx";
 
 let app: TestApp;
 let router: NotificationAndLinkRouter;
@@ -33,7 +32,6 @@ beforeEach(async () => {
       <div id="app-side">
         <SectionWithDialog />
         <OpenedPages />
-        <NotificationSheet />
       </div>
       <OpenedDialogs />
     </>,
@@ -85,13 +83,9 @@ const showAlert = (payload: string, more = {}) =>
 const tapAlert = () => act(() => app.notifications.emitResponse({ purpose: "alert", id: 1 }));
 const getAlertCount = async () => (await app.notifications.getShownNotifications()).length;
 
-/** Types a reply to a chat message that leads to the stock market. */
 async function typeReply() {
-  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  const message = { purpose: "chat", id: 2, title: "Ann", body: "Hi", payload: "stockMarket", actions, channel };
-  await app.notifications.show(message);
-  await act(() => the("NotificationTray").openReplyField(message));
-  await type("Your words", "On my way");
+  act(() => void the("ChatReplies").openReply("faction-1", { notificationId: 2, title: "Ann", body: "Hi" }));
+  await type("Type your reply", "On my way");
 }
 
 /** Opens a note with text that was typed before, as the message about an unsaved note does. */
@@ -123,7 +117,7 @@ test.each<[string, () => unknown, string, boolean]>([
   ],
   ["text in a page, which a section closes", async () => [openPage(), await type("URL 1", "a")], "stockMarket", true],
   ["text in a section, which stays", () => type("Section", "a"), "stockMarket", false],
-  ["a reply to a notification, which stays", typeReply, "energy", false],
+  ["a reply to a chat message, which is kept", typeReply, "energy", false],
   ["a text that is stored on leaving its field", async () => [openDialog(), await type("Nick", "a")], "energy", false],
   ["a restored text in a dialog", reopenUnsavedNote, "energy", true],
   ["a key that its dialog no longer shows", setScriptKey, "energy", true],
@@ -152,14 +146,6 @@ test("opens the alert that the user has tapped last, and keeps the other one", a
   fireEvent.click(await screen.findByRole("button", { name: "Open", hidden: true }));
   await waitFor(async () => expect(await app.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]));
   expect([the("DrawerPageState").currentSection, the("Navigation").pages]).toEqual(["stockMarket", []]);
-});
-
-test("keeps a message with an unsent reply when the user opens it", async () => {
-  await typeReply();
-  await act(() => app.notifications.emitResponse({ purpose: "chat", id: 2 }));
-  await waitFor(() => expect(the("DrawerPageState").currentSection).toBe("stockMarket"));
-  await waitFor(() => expect(the("NotificationTray").isTrayOpen).toBe(false));
-  expect(await getAlertCount()).toBe(1);
 });
 
 test("changes nothing if the user stays, and else closes all dialogs but missed alerts", async () => {
