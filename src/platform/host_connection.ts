@@ -113,6 +113,8 @@ export interface HostConnectionOptions {
 /** The client's side of the connection to the host. */
 export class HostConnection {
   readonly stateStream = new ValueStream<ConnectionState>("connecting");
+  /** When the user last moved the mouse, touched the screen or pressed a key in this client, by `performance.now()`. */
+  lastInputAt = performance.now();
   /** Whether the host hasn't answered for some seconds after user input, while the connection still counts as open. */
   readonly isHostSlowStream = new ValueStream(false);
   /** Whether there is a connection to the host, also while another client is active. */
@@ -219,6 +221,7 @@ export class HostConnection {
   /** Checks the connection after user input, so that the user learns soon if the host doesn't answer. */
   checkConnectionAfterInput() {
     const now = Date.now();
+    this.lastInputAt = performance.now();
     if (
       this.stateStream.value !== "open" ||
       this._slowHostTimer !== undefined ||

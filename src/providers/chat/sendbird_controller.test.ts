@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startBackgroundWork } from "../../../host/background.ts";
 import { getPrivateFileSecretStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
@@ -133,6 +133,28 @@ test("shows messages of other players but no own ones, and sends a reply once", 
     expect.stringContaining("Yes &amp; soon"),
     [],
   ]);
+});
+
+test("stays silent while the player sees the chat in the browser, until there was no input for a minute", async () => {
+  await prefs.setSendbirdNotificationsEnabled(true);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
+  const connection = registerMock("HostConnection", { lastInputAt: performance.now() });
+  const receiveMessage = (text: string) =>
+    chatController.onMessageReceived({ senderName: "Odette", text, channelUrl: "faction-1" });
+  await receiveMessage("seen in the browser");
+  await vi.advanceTimersByTimeAsync(30_000);
+  connection.lastInputAt = performance.now();
+  await receiveMessage("just after the player left");
+  await vi.advanceTimersByTimeAsync(59_000);
+  expect(await getMessageTexts()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await vi.waitFor(async () => expect(await getMessageTexts()).toHaveLength(1));
+  await receiveMessage("later");
+  expect(await getMessageTexts()).toEqual(
+    ["just after the player left", "later"].map((text) => `Odette (faction): ${text}`),
+  );
 });
 
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {

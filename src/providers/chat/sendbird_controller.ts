@@ -25,6 +25,8 @@ type ExcludableChatKind = "Faction" | "Company" | "Elimination";
 const excludableChatKinds: readonly ExcludableChatKind[] = ["Faction", "Company", "Elimination"];
 
 const replaceableToastSubject = "chat notifications";
+/** Time without input after which the user may have left the game's pages open and gone away. */
+const maxReadingWithoutInputMs = 60_000;
 const dayMinutes = 1440;
 
 /** Returns the time of day in a time zone, in minutes since midnight. */
@@ -533,10 +535,20 @@ export class SendbirdController {
   }
 
   /**
-   * Shows a notification for an incoming message, unless the user is looking at the game's pages. While the app isn't
-   * open, the host does that.
+   * Shows a notification for an incoming message. While the game's pages are on the screen, which show the chat
+   * themselves, waits until there was no input for a minute, and shows nothing if the user does anything before. While the
+   * app isn't open, the host shows the notification.
    */
   async onMessageReceived(message: ChatMessage) {
-    if (!this.browserInForeground) await showSendbirdNotification(message);
+    const getLastInputAt = () => find("HostConnection")?.lastInputAt ?? Number.NEGATIVE_INFINITY;
+    const lastInputAt = getLastInputAt();
+    const remainingMs = lastInputAt + maxReadingWithoutInputMs - performance.now();
+    if (!this.browserInForeground || remainingMs <= 0) {
+      await showSendbirdNotification(message);
+      return;
+    }
+    const showIfUserIsAway = () =>
+      lastInputAt === getLastInputAt() && unawaited(showSendbirdNotification(message), "chat notification");
+    setTimeout(showIfUserIsAway, remainingMs);
   }
 }
