@@ -56,7 +56,8 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   for (const key of ["kuvo_alternativeKeysPlayer", "kuvo_autoBackupLastReminderShown"]) expectedSettings.delete(key);
   expect(entryCount).toBe(expectedSettings.size - 1 + 4);
   expectedSettings.set("kuvo_autoBackupLastLocalCreated", 5);
-  for (const key of ["kuvo_appVersion", "kuvo_websiteTheme", "kuvo_attackSeries"]) expectedSettings.delete(key);
+  for (const key of ["kuvo_appVersion", "kuvo_websiteTheme", "kuvo_attackSeries", "kuvo_chatReplies"])
+    expectedSettings.delete(key);
   // Removes values whose type doesn't match their setting, because these aren't restored.
   for (const [key, defaultValue] of Object.entries(defaultAccountSettings))
     if (typeof defaultValue !== "string") expectedSettings.delete(key);

@@ -79,9 +79,15 @@ export const personalSettingKeys: ReadonlySet<string> = new Set([
 /**
  * Settings that files contain but a restore skips. Restoring another build number would look like an app update, and a
  * restore changes neither the theme of the game's website nor whether this device's cloud user has their alerts. A
- * series of attacks was only meant for the day of the backup.
+ * series of attacks was only meant for the day of the backup, and a reply that waited then may have been sent since.
  */
-const neverRestoredSettingKeys = ["kuvo_appVersion", "kuvo_websiteTheme", "kuvo_alertsToRecover", "kuvo_attackSeries"];
+const neverRestoredSettingKeys = [
+  "kuvo_appVersion",
+  "kuvo_websiteTheme",
+  "kuvo_alertsToRecover",
+  "kuvo_attackSeries",
+  "kuvo_chatReplies",
+];
 
 /**
  * Settings that a backup only contains if they are stored, not with their default values. Without a list of

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { NotificationAndLinkRouter } from "../../providers/notification_and_link_router.ts";
 import { apiKeyPlaceholder, UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
+import { openDraft } from "../../services/drafts.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -88,10 +89,10 @@ async function typeReply() {
   await type("Type your reply", "On my way");
 }
 
-/** Opens a note with text that was typed before, as the message about an unsaved note does. */
+/** Opens a note with text that was typed before a reload of the app. */
 async function reopenUnsavedNote() {
-  const note = { playerId: "7", playerName: "Otter", draft: { text: "Hits b", color: "z" } };
-  act(() => void the("Navigation").openDialog("PlayerNotesDialog", note));
+  openDraft(`note ${the("UserController").playerId} 7`, "", String).save({ text: "Hits b" });
+  act(() => void the("Navigation").openDialog("PlayerNotesDialog", { playerId: "7", playerName: "Otter" }));
   await screen.findByDisplayValue("Hits b");
 }
 
