@@ -9,6 +9,8 @@ export interface ChainingPayload {
   attackNotesColorList: (string | null)[];
   /** Ids of targets that were attacked in this series and whose cards haven't been refreshed since. */
   previouslyAttackedIds?: readonly string[];
+  /** When the user last opened an attack of this series, in epoch milliseconds. Not set before the series starts. */
+  lastAttackTime?: number;
   /**
    * Whether the targets come from the war page's list of faction members. After the attacks, that list is refreshed
    * instead of the user's target list.

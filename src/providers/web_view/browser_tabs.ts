@@ -12,6 +12,7 @@ import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { isSeriesOver } from "../chain/saved_series.ts";
 import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent, isJailRescueUrl, isOnGameSite } from "./game_address.ts";
@@ -334,8 +335,10 @@ export class BrowserTabs {
     }
   }
 
-  /** Marks the visible tab as used now. */
+  /** Marks the visible tab as used now. Ends the series of attacks if the user has paused for too long. */
   updateLastTabUse() {
+    const series = this.tabList[0]?.webView?.chainingPayload;
+    if (series && isSeriesOver(series)) this.cancelChainingBrowser();
     if (this._visibleTab) this._visibleTab.lastUsedTime = clock.now();
     this.saveTabs();
   }
@@ -399,7 +402,7 @@ export class BrowserTabs {
     this.activateTab(0);
     this._closeTabs((tab) => tab !== mainTab);
     this.cancelChainingBrowser();
-    if (!mainTab) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
+    if (!mainTab) await prefs.saveTogether({ kuvo_webViewMainTab: tabSaveModelToJson([]), kuvo_attackSeries: "" });
     await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
     await deleteSavedSession();
     const { webViews } = platform();

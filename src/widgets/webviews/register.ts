@@ -1,11 +1,11 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, provide, the } from "../../config/registry.ts";
 import type { WebPageInAnyBrowser, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
+import { loadSavedSeries, toSavedSeries } from "../../providers/chain/saved_series.ts";
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type InitialBrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
-import { loadSavedSeries, toSavedSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -94,9 +94,5 @@ export const browserFeature = {
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
-  async onSignInOrOut() {
-    // Ends the previous player's series of attacks, which the new player doesn't continue.
-    findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
-    await prefs.setAttackSeries("");
-  },
+  onDifferentPlayerSignedIn: () => findCreatedInstance("WebViewProvider")?.cancelChainingBrowser(),
 } satisfies Feature;

@@ -6,6 +6,7 @@ import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
+import { clock } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import WebViewStackView from "./web_view_stack_view.tsx";
 
@@ -22,7 +23,7 @@ afterEach(async () => {
 });
 
 /** Renders the browser with a main tab and one other saved tab. */
-async function renderBrowser(lastActiveTabIndex: number) {
+async function renderBrowser(lastActiveTabIndex: number, { initUrl = "", recallLastSession = true } = {}) {
   const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   const browser = registerAndInitInstance("WebViewProvider", new WebViewProvider());
   registerAndInitInstance("Navigation", new Navigation());
@@ -32,7 +33,7 @@ async function renderBrowser(lastActiveTabIndex: number) {
   });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActiveTabIndex);
-  render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
+  render(<WebViewStackView {...{ initUrl, recallLastSession }} isChainingBrowser={false} chainingPayload={null} />);
   return { settings, browser };
 }
 /** Renders the browser with the saved tab in front. */
@@ -55,6 +56,20 @@ test("saves a new tab at once that is opened before the last session's tabs are 
   await waitUntil(async () => (await prefs.getWebViewSecondaryTabs()).includes("New"));
   expect(browser.tabList.map(({ customName }) => customName)).toEqual(["", "Mine", "New"]);
 });
+
+test.each([
+  [59, 1],
+  [61, 0],
+])(
+  "continues a series of attacks %i minutes after the last one in %i tabs when a link opens the browser",
+  async (minutes, count) => {
+    const series = { attackIdList: ["11"], attackNameList: ["A"], lastAttackTime: clock.now() - minutes * 60_000 };
+    await prefs.setAttackSeries(JSON.stringify(series));
+    const { browser } = await renderBrowser(0, { initUrl: "https://example.com/", recallLastSession: false });
+    await vi.waitFor(() => expect(browser.tabsRestored).toBe(true));
+    expect(browser.tabList.filter(({ isChainingBrowser }) => isChainingBrowser)).toHaveLength(count);
+  },
+);
 
 test("returns the focus to the tab after its menu, and closes the menu after a tap next to the tabs", async () => {
   const { browser } = await openBrowser();

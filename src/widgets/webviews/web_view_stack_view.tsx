@@ -3,17 +3,16 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import { isSeriesOver, loadSavedSeries } from "../../providers/chain/saved_series.ts";
 import type { InitialBrowserViewOptions } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
 import { LoadingMessage } from "../common/status_messages.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
-import { loadSavedSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -36,9 +35,10 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = options;
     const restoreTabs = async () => {
-      const chainingPayload = recallLastSession ? await loadSavedSeries() : options.chainingPayload;
-      // Ends the series of the last session if the user has opened the browser with another web page.
-      if (!chainingPayload) unawaited(prefs.setAttackSeries(""), "attack series");
+      const savedSeries = await loadSavedSeries();
+      // Continues the user's last series of attacks, whatever has opened the browser.
+      const chainingPayload =
+        options.chainingPayload ?? (savedSeries && isSeriesOver(savedSeries) ? null : savedSeries);
       await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the

@@ -5,6 +5,7 @@ import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { getAttackUrl } from "../../../services/open_link.ts";
+import { clock } from "../../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import {
@@ -59,6 +60,8 @@ export class AttackNavigator {
   isChainPanelShown = false;
   /** Ids of the targets that may have been attacked since their data was last refreshed. */
   private _attackedIdsToRefresh: readonly string[] = [];
+  /** When the user last opened an attack of this series, in epoch milliseconds. */
+  private _lastAttackTime = 0;
   #closeNoteToast: (() => void) | undefined;
   /**
    * Whether a healing page has been opened since the last search for a target. Reset when the user returns to the
@@ -100,6 +103,7 @@ export class AttackNavigator {
       attackNameList: attackNameList.slice(startIndex),
       attackNotesList: attackNotesList.slice(startIndex),
       attackNotesColorList: attackNotesColorList.slice(startIndex),
+      lastAttackTime: this._lastAttackTime,
     };
   }
 
@@ -139,6 +143,7 @@ export class AttackNavigator {
     this.endSeriesAndRefreshTargets();
     this.series = structuredClone(series);
     this.targetIndex = 0;
+    this._lastAttackTime = series.lastAttackTime ?? clock.now();
     this._attackedIdsToRefresh = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
     // Creates the provider now, so that it has loaded the target list when `refreshAttackedTargets` needs it.
     find("TargetsProvider");
@@ -160,11 +165,11 @@ export class AttackNavigator {
   }
 
   /** Marks the visible target as attacked again, as the user may fight them only after returning to the browser. */
-  markVisibleTargetForRefresh() {
+  markVisibleTargetAsAttacked() {
     const id = this.series?.attackIdList[this.targetIndex];
-    const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
-    if (isTargetVisible && !this._attackedIdsToRefresh.includes(id))
-      this._attackedIdsToRefresh = [...this._attackedIdsToRefresh, id];
+    if (id === undefined || this._visibleTargetIndex !== this.targetIndex) return;
+    this._lastAttackTime = clock.now();
+    if (!this._attackedIdsToRefresh.includes(id)) this._attackedIdsToRefresh = [...this._attackedIdsToRefresh, id];
   }
 
   /**
@@ -286,6 +291,7 @@ export class AttackNavigator {
     const previousState = { targetIndex: this.targetIndex, _attackedIdsToRefresh: this._attackedIdsToRefresh };
     this.isLoadingTarget = true;
     this.targetIndex = targetIndex;
+    this._lastAttackTime = clock.now();
     // Removes a first target that was skipped, as it wasn't attacked.
     this._attackedIdsToRefresh = [
       ...(startIndex === 0 ? this._attackedIdsToRefresh.slice(0, -1) : this._attackedIdsToRefresh),

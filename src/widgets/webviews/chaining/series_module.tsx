@@ -1,10 +1,10 @@
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
+import { toSavedSeries } from "../../../providers/chain/saved_series.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { toSavedSeries } from "./saved_series.ts";
 
 /**
  * Shows the panel with the chain's timer above a web page during a series of attacks. Saves the series, so that it can
@@ -16,17 +16,20 @@ export function attackSeriesPanelAndSavingModule(page: TabPage): PageModule {
   const View = observer(
     () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );
-  reaction(
-    () => toSavedSeries(attackNavigator.seriesToContinueAfterReload),
-    (savedSeries) => unawaited(prefs.setAttackSeries(savedSeries), "attack series"),
-    { fireImmediately: attackNavigator.series !== null },
-  );
-  const stopReaction = reaction(
-    () => page.isVisible,
-    (isVisible) => isVisible && attackNavigator.markVisibleTargetForRefresh(),
-  );
+  const reactionDisposers = [
+    reaction(
+      () => toSavedSeries(attackNavigator.seriesToContinueAfterReload),
+      (savedSeries) => unawaited(prefs.setAttackSeries(savedSeries), "attack series"),
+      { fireImmediately: attackNavigator.series !== null },
+    ),
+    reaction(
+      () => page.isVisible,
+      (isVisible) => isVisible && attackNavigator.markVisibleTargetAsAttacked(),
+    ),
+  ];
   const dispose = () => {
-    stopReaction();
+    // Stops saving first, as the series continues in the tab's next page.
+    for (const stop of reactionDisposers) stop();
     attackNavigator.endSeriesAndRefreshTargets();
   };
   return { panel: { position: "top", View }, onBrowserHidden: attackNavigator.stopSearchAndRefreshTargets, dispose };

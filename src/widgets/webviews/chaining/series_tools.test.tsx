@@ -1,11 +1,12 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { loadSavedSeries } from "../../../providers/chain/saved_series.ts";
 import { getAttackUrl } from "../../../services/open_link.ts";
 import { createTestApp, registerMock } from "../../../testing.ts";
+import { clock } from "../../../utils/clock.ts";
 import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
-import { loadSavedSeries } from "./saved_series.ts";
 import { attackSeriesPanelAndSavingModule } from "./series_module.tsx";
 import { AttackSeriesTools } from "./series_tools.tsx";
 
@@ -86,6 +87,8 @@ test("refreshes a target again that is attacked after the user has returned to t
 test("saves what is left of the series for the user's next device, until the series ends", async () => {
   const app = await createTestApp();
   onTestFinished(app.end);
+  clock.stopAt(1_790_000_000_000);
+  onTestFinished(() => clock.reset());
   const page = observable({
     currentUrl: getAttackUrl("11"),
     openedPageCount: 0,
@@ -114,6 +117,7 @@ test("saves what is left of the series for the user's next device, until the ser
       attackNotesList: ["Weak"],
       attackNotesColorList: ["z"],
       previouslyAttackedIds: ["11", "12"],
+      lastAttackTime: clock.now(),
       ...settings,
     }),
   );

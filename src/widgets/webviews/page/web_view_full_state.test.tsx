@@ -6,6 +6,7 @@ import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import { loadSavedSeries } from "../../../providers/chain/saved_series.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -17,6 +18,7 @@ import { resetControllersForTest } from "../../../providers/web_view/web_view_co
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { createGameActionCheck, recordGameAction } from "../../../services/game_actions.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
+import { clock } from "../../../utils/clock.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -82,6 +84,15 @@ afterEach(async () => {
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
   platform.context.emitToHostAndClient("webView", { viewId: page.engineViewLifecycle.id!, is, url: getGameUrl(path) });
+const chainingPayload = {
+  attackIdList: ["11", "12"],
+  attackNameList: ["A", "B"],
+  attackNotesList: ["", ""],
+  attackNotesColorList: ["", ""],
+  showNotes: false,
+  showBlankNotes: false,
+  showOnlineFactionWarning: false,
+};
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -108,15 +119,6 @@ test("skips a target in hospital when a series starts, but not when a saved one 
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
     id === "11" ? ({ status } as TargetModel) : new ApiError(),
   );
-  const chainingPayload = {
-    attackIdList: ["11", "12"],
-    attackNameList: ["A", "B"],
-    attackNotesList: ["", ""],
-    attackNotesColorList: ["", ""],
-    showNotes: false,
-    showBlankNotes: false,
-    showOnlineFactionWarning: false,
-  };
   const getUrlsOpenedAfterCreation = async (url: string) => {
     webViews.loadUrl.mockClear();
     the("WebViewProvider").addTab({ url, isChainingBrowser: true, chainingPayload });
@@ -125,6 +127,26 @@ test("skips a target in hospital when a series starts, but not when a saved one 
   };
   expect(await getUrlsOpenedAfterCreation(getAttackUrl("11"))).toEqual([getAttackUrl("12")]);
   expect(await getUrlsOpenedAfterCreation(getGameUrl(gymPath))).toEqual([]);
+});
+
+test("ends a series an hour after the last attack, even if a crashed page was replaced meanwhile", async () => {
+  onTestFinished(() => clock.reset());
+  the("SettingsProvider").changeTargetSkippingAll(false);
+  const browser = the("WebViewProvider");
+  const openCityAfterMinutes = (minutes: number) => {
+    clock.step(minutes * 60_000);
+    emitLoadEvent("loadStart", cityPath);
+    return [page.attackNavigator.series !== null, browser.tabList[0]!.isChainingBrowser];
+  };
+  browser.convertToChainingBrowser(chainingPayload);
+  expect(openCityAfterMinutes(40)).toEqual([true, true]);
+  page.nextChainAttack();
+  page.engineViewLifecycle.rebuildTab();
+  await expect.poll(() => page.controller).not.toBeNull();
+  expect((await loadSavedSeries())?.attackNameList).toEqual(["B"]);
+  expect(openCityAfterMinutes(59)).toEqual([true, true]);
+  expect(openCityAfterMinutes(2)).toEqual([false, false]);
+  await expect.poll(loadSavedSeries).toBeNull();
 });
 
 test("refreshes data again that was requested between an action and the game's response", async () => {

@@ -180,7 +180,8 @@ export class WebViewFullState implements TabPage {
   }
 
   get pageTitle(): string {
-    return this.attackNavigator.visibleTargetName ?? this._displayedTitle;
+    const url = this.currentUrl || this.properties.url;
+    return this.attackNavigator.getAttackTargetNameByUrl(url) ?? this._displayedTitle;
   }
   get controller() {
     return this.engineViewLifecycle.controller;
