@@ -2,6 +2,7 @@ import { open, readdir, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { AppFolderFiles } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import { computeChecksum } from "../../src/utils/checksum.ts";
 import type { HostContext } from "../context.ts";
 import { readFileBytesIfExists, removeFile, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 
@@ -50,6 +51,10 @@ export function createFileService(context: HostContext): AppFolderFiles {
       } finally {
         await file.close();
       }
+    },
+    async getChecksum(folder, name) {
+      const bytes = await readFileBytesIfExists(resolvePath(folder, name));
+      return bytes && computeChecksum(new TextDecoder().decode(bytes));
     },
     write: async (folder, name, content) => replaceFileOrRetryLater(resolvePath(folder, name), content),
     delete: async (folder, name) => removeFile(resolvePath(folder, name)),

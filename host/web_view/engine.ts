@@ -47,7 +47,7 @@ export class Engine {
   private _shownView: View | undefined;
   private readonly _pageCreatedOrShownListeners = new Set<() => void>();
   /** Scripts that run in every tab, in addition to the scripts of each view. */
-  private _tabScripts: readonly PageScript[] = [];
+  tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
   private _currentRunPromise: Promise<EngineRun> | undefined;
   private _isShutDown = false;
@@ -131,9 +131,7 @@ export class Engine {
 
   async setScriptsOfAllTabs(scripts: readonly PageScript[]) {
     // Keeps the objects of unchanged scripts, as pages only get new objects, and scripts may be large.
-    this._tabScripts = scripts.map(
-      (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
-    );
+    this.tabScripts = scripts.map((script) => this.tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script);
     const engineRun = await this._currentRunPromise;
     for (const page of engineRun?.chromium.pages.values() ?? [])
       if (page.viewId || page.opener) this._installClientScriptsInPage(page);
@@ -143,7 +141,7 @@ export class Engine {
     const view = this.views.get(page.viewId);
     page.clientScripts.setScripts([
       ...(view?.viewSpecificScripts ?? []),
-      ...(view?.isOutsideTabs ? [] : this._tabScripts),
+      ...(view?.isOutsideTabs ? [] : this.tabScripts),
     ]);
   }
 

@@ -1,4 +1,5 @@
 import type { WebViews } from "../../src/platform/web_views.ts";
+import { computeChecksum } from "../../src/utils/checksum.ts";
 import type { HostContext } from "../context.ts";
 import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
@@ -44,6 +45,7 @@ export function createWebViewService(context: HostContext): WebViews {
     evaluate: async (id, source) => getRunningPage(id).evaluate(source),
     callAsyncFunction: async (id, body, args) => getRunningPage(id).callAsyncFunction(body, args),
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
+    getChecksumOfScriptsOfAllTabs: async () => computeChecksum(JSON.stringify(engine.tabScripts)),
 
     getOpenDialog: async (id) => getView(id).page?.dialogs.shownDialog ?? null,
     answerDialog: async (id, dialogNumber, answer) => getRunningPage(id).dialogs.answer(dialogNumber, answer),

@@ -15,6 +15,8 @@ export interface AppFolderFiles {
     startByte: number,
     length: number,
   ): Promise<Uint8Array | null>;
+  /** Returns the checksum of a text file, or null if the file doesn't exist. */
+  getChecksum(folder: "documents" | "temporary", name: string): Promise<number | null>;
   /** Writes a new file and then replaces the old one, so that no file is ever half-written. */
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;

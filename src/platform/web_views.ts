@@ -147,6 +147,8 @@ export interface WebViews {
    * web page that is already loading keeps its scripts.
    */
   setScriptsOfAllTabs(scripts: PageScript[]): Promise<void>;
+  /** Returns the checksum of the JSON text of these scripts. The host keeps them when the client is reloaded. */
+  getChecksumOfScriptsOfAllTabs(): Promise<number>;
 
   setSettings(viewId: string, settings: Partial<ViewSettings>): Promise<void>;
   /**

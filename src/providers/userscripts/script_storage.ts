@@ -2,6 +2,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "../../services/encoded_scripts.ts";
 import { prefs } from "../../services/prefs.ts";
+import { computeChecksum } from "../../utils/checksum.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
@@ -48,6 +49,14 @@ export const userScriptListStorage = {
       logErrorToCrashlytics(`Kuvo error reading backup file. Error: ${errorText(error)}`, error);
       return null;
     }
+  },
+
+  /** Saves the backup file unless it already has this text, as the text of many scripts takes a phone seconds to send. */
+  async saveBackupIfOutdated(text: string) {
+    const checksum = await platform()
+      .files.getChecksum("documents", userScriptListBackupPath)
+      .catch(() => null);
+    if (checksum !== computeChecksum(text)) await this.saveBackup(text);
   },
 
   /** Saves the backup file. Errors are only reported; never rejects. */

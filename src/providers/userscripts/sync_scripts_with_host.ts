@@ -1,15 +1,22 @@
 import { autorun } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { computeChecksum } from "../../utils/checksum.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
- * Sends the enabled userscripts to the host, now and whenever the scripts or the API key change. Call this after both
- * are loaded: an incomplete list would replace the scripts of web pages that are still open from before a reload.
+ * Sends the enabled userscripts to the host whenever the scripts or the API key have changed, also since an earlier
+ * client sent them. Call this after both are loaded: an incomplete list would replace the scripts of web pages that are
+ * still open from before a reload.
  */
-export function startSendingScriptsToHost() {
+export async function startSendingScriptsToHost() {
+  const { webViews } = platform();
+  let checksumInHost = await webViews.getChecksumOfScriptsOfAllTabs();
   autorun(() => {
     const scripts = find("UserScriptsProvider")?.getAppAndEnabledUserScripts(the("UserController").apiKey) ?? [];
-    unawaited(platform().webViews.setScriptsOfAllTabs(scripts), "scripts in pages");
+    const checksum = computeChecksum(JSON.stringify(scripts));
+    if (checksum === checksumInHost) return;
+    checksumInHost = checksum;
+    unawaited(webViews.setScriptsOfAllTabs(scripts), "scripts in pages");
   });
 }

@@ -11,6 +11,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
+import { writeJson } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { Navigation } from "../navigation.ts";
@@ -319,17 +320,43 @@ test("merges a backup without changing existing scripts", async () => {
   expect(scripts.userScriptList[1]?.grants.slice()).toEqual(["x"]);
 });
 
+test("sends only changed scripts to the host when a client starts, and all after a restart of the host", async () => {
+  /** Starts a client, and returns the names of the scripts that it sends and the number of files that it writes. */
+  const startClient = async () => {
+    const setScripts = vi.spyOn(platform.webViews, "setScriptsOfAllTabs");
+    const writeFile = vi.spyOn(platform.files, "write");
+    registerAndInitInstance("UserController", observable({ apiKey: "AppKey" }) as UserController);
+    registerAndInitInstance("UserScriptsProvider", await createLoadedProvider());
+    await startSendingScriptsToHost();
+    await new Promise((done) => setTimeout(done, 50));
+    const sentNames = setScripts.mock.lastCall?.[0].map(({ name }) => name);
+    const writtenFileCount = writeFile.mock.calls.length;
+    vi.restoreAllMocks();
+    return [sentNames, writtenFileCount];
+  };
+  const saveList = (...names: string[]) =>
+    prefs.setUserScriptsList(writeJson(names.map((name) => createScript(name).toJson())));
+  await saveList("“ünï”");
+  expect(await startClient()).toEqual([["own", "“ünï”", "installed scripts"], 1]);
+  expect(await startClient()).toEqual([undefined, 0]);
+  await restart();
+  expect(await startClient()).toEqual([["own", "“ünï”", "installed scripts"], 0]);
+  // Changes the list as another device would.
+  await saveList("B", "“ünï”");
+  expect(await startClient()).toEqual([["own", "B", "“ünï”", "installed scripts"], 1]);
+});
+
 test("gives web pages the enabled scripts, each in its own function, with the current API key", async () => {
   const scripts = await createLoadedProvider();
   const setScripts = vi.fn(async (_: PageScript[]) => undefined);
-  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScriptsOfAllTabs: setScripts } as never);
+  vi.spyOn(platform.webViews, "setScriptsOfAllTabs").mockImplementation(setScripts);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
   registerAndInitInstance("UserController", user as UserController);
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
-  startSendingScriptsToHost();
+  await startSendingScriptsToHost();
   const getSentScripts = () => setScripts.mock.lastCall![0];
   const runAndGetKey = (): unknown => new Function(`let key; ${getSentScripts()[1]!.source}\n return key;`)();
   expect(getSentScripts()).toMatchObject([
