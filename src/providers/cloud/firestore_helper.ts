@@ -10,12 +10,18 @@ import { PrefsDatabase } from "../../services/prefs_database.ts";
 import type { SettingKey } from "../../services/prefs_table.ts";
 import { throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
-import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
 import { isNonArrayObject } from "../../utils/is_plain_object.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import {
+  type AlertChangeMethods,
+  type AlertChangeName,
+  alertChanges,
+  type GetChangedFields,
+  mapNamesToCurrentTime,
+} from "./alert_changes.ts";
 
 const playersCollectionName = "players";
 
@@ -28,8 +34,8 @@ const keysDeletedWithDocument = [
   "kuvo_alertsToRecover",
 ] as const satisfies SettingKey[];
 
-/** Changes of alerts that may not have reached the cloud: the method that the user's tap has called, and its arguments. */
-const unsentAlertChanges = new UnsentChanges<[methodName: string, ...args: unknown[]]>("kuvo_unsentAlerts");
+/** Changes of alerts that may not have reached the cloud, with their arguments. */
+const unsentAlertChanges = new UnsentChanges<[name: AlertChangeName, ...args: unknown[]]>("kuvo_unsentAlerts");
 
 /** Fields that are only written if the document lacks them. Afterwards the server or the user changes them. */
 const fieldsWrittenIfMissing = [
@@ -81,31 +87,15 @@ const recoverableFields = [
 ] as const;
 
 interface DocumentChange {
-  /**
-   * Returns the fields to write, based on the document's current content, which may already contain this change. So the
-   * result must be the same after a second call.
-   */
-  getFields(user: FirebaseUserModel): CloudFields;
-  /** "entries" changes only the given entries of a map; "update" replaces the whole map. */
-  mapWriteMode: "update" | "entries";
+  getFields: GetChangedFields;
 }
 
-function applyDocumentChange(user: FirebaseUserModel, { getFields, mapWriteMode }: DocumentChange): FirebaseUserModel {
+function applyDocumentChange(user: FirebaseUserModel, { getFields }: DocumentChange): FirebaseUserModel {
   const newFields = getFields(user);
-  if (mapWriteMode === "update") return { ...user, ...newFields };
-  const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields) };
+  const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields | undefined) };
   const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
 }
-
-/** Returns the list with this entry last, or without the entry. */
-function setEntry<Entry>(list: readonly Entry[], entry: Entry, isIncluded: boolean): Entry[] {
-  const others = list.filter((one) => one !== entry);
-  return isIncluded ? [...others, entry] : others;
-}
-
-const mapNamesToCurrentTime = (names: Iterable<string>) =>
-  Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
 /** Whether the alert server knows the user and this device's push token. */
 const hasUploadedProfile = () => the("SettingsProvider").lastAppUse > 0;
@@ -124,6 +114,9 @@ async function getPushTokenAndStoreLocally(): Promise<string> {
   return token || "error";
 }
 
+/** `FirestoreHelper` also has a method for each of the user's changes of alerts, see `alertChanges`. */
+export interface FirestoreHelper extends AlertChangeMethods {}
+
 /**
  * Holds the user's document in the cloud. The alert server reads there who the user is, how this device is reached,
  * and which alerts the user wants. The whole app reads and changes alerts through this class. Views read `user`. A
@@ -133,6 +126,7 @@ async function getPushTokenAndStoreLocally(): Promise<string> {
  * changes the alerts in it, and a client reloads if another one was active meanwhile. Changes that this client hasn't sent
  * by then are repeated by the next one, based on the document that it reads.
  */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
   isDocumentFromCloud = false;
@@ -160,14 +154,8 @@ export class FirestoreHelper {
   #playerSessionMarker = {};
 
   constructor() {
-    // Keeps each change in the browser until the cloud has it. The methods that change the user's alerts are this class's
-    // only arrow functions, and so its only functions that `Object.entries` returns.
-    for (const [name, change] of Object.entries(this)) {
-      if (typeof change !== "function") continue;
-      const changeAndKeep = (...args: unknown[]) =>
-        unsentAlertChanges.keepUntilSettled([name, ...args], change(...args) as Promise<boolean>);
-      Object.assign(this, { [name]: changeAndKeep });
-    }
+    for (const name of Object.keys(alertChanges) as AlertChangeName[])
+      Object.assign(this, { [name]: (...args: unknown[]) => this._changeAlerts(name, args) });
     makeAutoObservable<this, "_documentBeforeUnconfirmedChanges" | "_unconfirmedChanges">(
       this,
       {
@@ -234,8 +222,7 @@ export class FirestoreHelper {
   async repeatUnsentChanges() {
     const unsentChanges = unsentAlertChanges.getAll();
     unsentAlertChanges.clear();
-    const changeMethods = this as unknown as Record<string, ((...args: unknown[]) => Promise<boolean>) | undefined>;
-    const outcomes = await Promise.all(unsentChanges.map(([name, ...args]) => changeMethods[name]?.(...args)));
+    const outcomes = await Promise.all(unsentChanges.map(([name, ...args]) => this._changeAlerts(name, args)));
     if (!outcomes.includes(false)) return;
     const text = "Your last changes of alerts couldn't be stored. Please check your alerts!";
     showToast({ text, color: toastPalette.orange, seconds: null, subject: "alerts" });
@@ -418,24 +405,18 @@ export class FirestoreHelper {
   }
 
   /**
-   * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the user
-   * is told.
+   * Makes one of the changes in `alertChanges`, which the browser keeps until the cloud has it. Reads the cloud's document
+   * first if the change depends on it: this device's copy may be old. If the cloud refuses, undoes the change, informs the
+   * user and returns false.
    */
-  private _changeFields(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"] = "update") {
-    if (!this._hasCloudUserWithAllAlerts) this._startReadDelayingChanges();
-    return this._applyAndSendChange({ getFields: () => fields, mapWriteMode: writeMode });
-  }
-
-  /**
-   * Changes values that are written as a whole, such as lists. Reads the cloud's document first if that hasn't happened
-   * yet: this device's copy may be old.
-   */
-  private _changeFieldsOfLoadedDocument(
-    getFields: DocumentChange["getFields"],
-    writeMode: DocumentChange["mapWriteMode"] = "update",
-  ) {
-    if (!this.isDocumentFromCloud || !this._hasCloudUserWithAllAlerts) this._startReadDelayingChanges();
-    return this._applyAndSendChange({ getFields, mapWriteMode: writeMode });
+  private _changeAlerts(name: AlertChangeName, args: unknown[]): Promise<boolean> {
+    const createChange = alertChanges[name] as (...args: unknown[]) => CloudFields | GetChangedFields;
+    const change = createChange(...args);
+    const dependsOnDocument = typeof change === "function";
+    if ((dependsOnDocument && !this.isDocumentFromCloud) || !this._hasCloudUserWithAllAlerts)
+      this._startReadDelayingChanges();
+    const outcome = this._applyAndSendChange({ getFields: dependsOnDocument ? change : () => change });
+    return unsentAlertChanges.keepUntilSettled([name, ...args], outcome);
   }
 
   private _startReadDelayingChanges() {
@@ -485,7 +466,7 @@ export class FirestoreHelper {
         ),
       );
       change.getFields = () => fields;
-      await this._ensureProfileUploadedThenWrite(fields, change.mapWriteMode);
+      await this._ensureProfileUploadedThenWrite(fields);
     } catch (error) {
       await throwOrWaitForReconnect(error);
       this._startReadDelayingChanges();
@@ -503,38 +484,35 @@ export class FirestoreHelper {
     for (const change of this._unconfirmedChanges) {
       const fields = change.getFields(user);
       if (this._hasCloudUserWithAllAlerts)
-        unawaited(
-          platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, change.mapWriteMode),
-          "alerts",
-        );
+        unawaited(platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, "entries"), "alerts");
       user = applyDocumentChange(user, change);
     }
     if (!this._hasCloudUserWithAllAlerts) this._saveLocalCopy(user);
   }
 
-  private async _ensureProfileUploadedThenWrite(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
+  private async _ensureProfileUploadedThenWrite(fields: CloudFields) {
     const session = this.#playerSessionMarker;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
     if (this.#runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
     if (session !== this.#playerSessionMarker) throw new Error("Another player has signed in");
     try {
-      await this._writeFieldsToDocument(fields, writeMode);
+      await this._writeFieldsToDocument(fields);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this.#playerSessionMarker) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._startOrJoinProfileUpload();
       if (session !== this.#playerSessionMarker) throw error;
-      await this._writeFieldsToDocument(fields, writeMode);
+      await this._writeFieldsToDocument(fields);
     }
   }
 
-  private async _writeFieldsToDocument(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
+  private async _writeFieldsToDocument(fields: CloudFields) {
     await platform().cloud.writeDocument(
       playersCollectionName,
       this.#uid || (await this.getCloudUserIdOrThrow()),
       fields,
-      writeMode,
+      "entries",
     );
   }
 
@@ -552,104 +530,16 @@ export class FirestoreHelper {
     if (!hasUploadedProfile()) throw new Error("The alert server doesn't know yet who plays");
   }
 
-  // Methods that change the user's alerts. Some also reset fields in which the alert server remembers which alerts it
-  // has already sent.
-
-  toggleDiscreet = (on: boolean) => this._changeFields({ discrete: on });
   /**
    * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the user.
    */
   async setVibrationPattern(name: string) {
-    await this._writeFieldsToDocument({ vibration: name }, "update");
+    await this._writeFieldsToDocument({ vibration: name });
     runInAction(() => {
       if (this._documentBeforeUnconfirmedChanges)
         this._documentBeforeUnconfirmedChanges = { ...this._documentBeforeUnconfirmedChanges, vibration: name };
     });
   }
-  subscribeToTravelNotification = (on: boolean) => this._changeFields({ travelNotification: on });
-  changeForeignRestockNotificationOnlyCurrentCountry = (on: boolean) =>
-    this._changeFields({ foreignRestockNotificationOnlyCurrentCountry: on });
-  subscribeToAbroadStayNotification = (on: boolean) =>
-    this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
-  /** Switches the reminder after this many minutes abroad on or off. */
-  setAbroadStayIntervals = (on: boolean, minutes: number) =>
-    this._changeFieldsOfLoadedDocument(({ abroadStayIntervals }) => ({
-      abroadStayIntervals: setEntry(abroadStayIntervals, minutes, on).sort((one, other) => one - other),
-      abroadIntervalsSent: [],
-    }));
-  setAbroadStayIncludeHospital = (on: boolean) => this._changeFields({ abroadStayIncludeHospital: on });
-  subscribeToEnergyNotification = (on: boolean) => this._changeFields({ energyNotification: on });
-  subscribeToNerveNotification = (on: boolean) =>
-    this._changeFields({ nerveNotification: on, nerveLastCheckFull: true });
-  subscribeToLifeNotification = (on: boolean) => this._changeFields({ lifeNotification: on, lifeLastCheckFull: true });
-  subscribeToHospitalNotification = (on: boolean) => this._changeFields({ hospitalNotification: on });
-  subscribeToDrugsNotification = (on: boolean) => this._changeFields({ drugsNotification: on, drugsInfluence: false });
-  subscribeToMedicalNotification = (on: boolean) =>
-    this._changeFields({ medicalNotification: on, medicalInfluence: false });
-  subscribeToBoosterNotification = (on: boolean) =>
-    this._changeFields({ boosterNotification: on, boosterInfluence: false });
-  subscribeToRacingNotification = (on: boolean) => this._changeFields({ racingNotification: on, racingSent: true });
-  subscribeToMessagesNotification = (on: boolean) => this._changeFields({ messagesNotification: on });
-  subscribeToEventsNotification = (on: boolean) => this._changeFields({ eventsNotification: on });
-  subscribeToRefillsNotification = (on: boolean) =>
-    this._changeFieldsOfLoadedDocument(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
-  setRefillTime = (hour: number) => this._changeFields({ refillsTime: hour });
-  subscribeToStockMarketNotification = (on: boolean) => this._changeFields({ stockMarketNotification: on });
-  toggleFactionAssistMessage = (on: boolean) => this._changeFields({ factionAssistMessage: on });
-  /** `host`: whether the user's API key may read the faction's attacks. */
-  toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
-    this._changeFields({ retalsNotification: on, retalsNotificationHost: on && host });
-  /** `on`: the user's API key still serves the faction, but the user gets no alerts. */
-  toggleRetaliationDonor = (on: boolean) => this._changeFields({ retalsNotificationDonor: on });
-  subscribeToForumsSubcriptionsNotification = (on: boolean) =>
-    this._changeFields({ forumsSubscriptionsNotification: on, forumsSubscriptionsNotified: [] });
-  subscribeToLootRangersNotification = (on: boolean) => this._changeFields({ lootRangersNotification: on });
-  setLootAlertAheadSeconds = (seconds: number) => this._changeFields({ lootAlertAheadSeconds: seconds });
-  setLootRangersAheadSeconds = (seconds: number) => this._changeFields({ lootRangersAheadSeconds: seconds });
-
-  /** Adds a kind of event to those that the user gets no alerts about. */
-  addToEventsFilter = (kind: string) =>
-    this._changeFieldsOfLoadedDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, true) }));
-  removeFromEventsFilter = (kind: string) =>
-    this._changeFieldsOfLoadedDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, false) }));
-  addToRefillsRequested = (kind: string) =>
-    this._changeFieldsOfLoadedDocument(({ refillsRequested }) => ({
-      refillsRequested: setEntry(refillsRequested, kind, true),
-    }));
-  removeFromRefillsRequested = (kind: string) =>
-    this._changeFieldsOfLoadedDocument(({ refillsRequested }) => ({
-      refillsRequested: setEntry(refillsRequested, kind, false),
-    }));
-  toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeFieldsOfLoadedDocument(({ lootAlerts }) => ({
-      lootAlerts: setEntry(lootAlerts, `${id}:${level}`, on),
-    }));
-
-  /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
-  addStockMarketShare = (acronym: string, entry: string | null) =>
-    this._changeFieldsOfLoadedDocument(({ stockMarketShares }) => {
-      const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
-      return { stockMarketShares: entry === null ? others : [...others, entry] };
-    });
-
-  /**
-   * Switches restock alerts on or off. Also sets the start time of all watched stocks to now, so that the user isn't
-   * told about earlier restocks.
-   */
-  subscribeToForeignRestockNotification = (on: boolean) =>
-    this._changeFieldsOfLoadedDocument(({ restockActiveAlerts }) => {
-      const watchedStocks = Object.keys(restockActiveAlerts);
-      return {
-        foreignRestockNotification: on,
-        ...(watchedStocks.length > 0 && { restockActiveAlerts: mapNamesToCurrentTime(watchedStocks) }),
-      };
-    }, "entries");
-  /**
-   * Starts or stops to watch foreign stocks, with keys such as "jap-Tea". A value is the start time in epoch
-   * milliseconds; null stops the watch. All other stocks stay unchanged.
-   */
-  updateActiveRestockAlerts = (entries: Record<string, number | null>) =>
-    this._changeFields({ restockActiveAlerts: entries }, "entries");
 }
 
 const showChangeRefusedToast = () =>
