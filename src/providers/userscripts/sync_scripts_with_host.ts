@@ -11,7 +11,8 @@ import { unawaited } from "../../utils/unawaited.ts";
  */
 export async function startSendingScriptsToHost() {
   const { webViews } = platform();
-  let checksumInHost = await webViews.getChecksumOfScriptsOfAllTabs();
+  // Without an answer, the scripts are sent.
+  let checksumInHost = await webViews.getChecksumOfScriptsOfAllTabs().catch(() => null);
   autorun(() => {
     const scripts = find("UserScriptsProvider")?.getAppAndEnabledUserScripts(the("UserController").apiKey) ?? [];
     const checksum = computeChecksum(JSON.stringify(scripts));
