@@ -1,8 +1,8 @@
-/**
- * Tells which of the app's data may be outdated because the user has acted in the game since, e.g. spent energy. The app
- * requests such data again when the user comes from the game's web pages, however recent it is.
- */
-let gameActionCount = 0;
+import { find } from "../config/registry.ts";
+import { clock } from "../utils/clock.ts";
+
+/** Number of the user's actions in the game, and of the game's responses to them. */
+let actionAndResponseCount = 0;
 
 /**
  * Time after which the game has surely carried out an action. Counts only if the web page doesn't report the response,
@@ -13,27 +13,45 @@ let responseWaitTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Call this after every tap on the game's web pages, and before every tool's request that changes something there. */
 export function recordGameAction() {
-  gameActionCount++;
+  actionAndResponseCount++;
   clearTimeout(responseWaitTimer);
   responseWaitTimer = setTimeout(recordGameResponse, maxResponseWaitMs);
 }
 
-/**
- * Counts the last action again, as data requested before the game's response may lack the result. Call this whenever a
- * web page of the game has received data.
- */
+/** Call this whenever a web page of the game has received data. The first data after an action counts as its response. */
 export function recordGameResponse() {
   if (responseWaitTimer === undefined) return;
   clearTimeout(responseWaitTimer);
   responseWaitTimer = undefined;
-  gameActionCount++;
+  actionAndResponseCount++;
 }
 
 /**
- * Returns a function that tells whether the user has acted on the game's web pages since this call. Call this right
- * before a request: a response that was on its way during the action doesn't include the result.
+ * A request for data that the user's actions in the game change, e.g. their energy. Tells when to request the data
+ * again. Create this right before sending the request.
  */
-export function createGameActionCheck(): () => boolean {
-  const initialCount = gameActionCount;
-  return () => gameActionCount !== initialCount;
+export class GameDataRequest {
+  /** In epoch milliseconds. 0 if no request has been sent yet. */
+  readonly sentAt: number;
+  readonly #actionAndResponseCount = actionAndResponseCount;
+
+  constructor(sentAt = clock.now()) {
+    this.sentAt = sentAt;
+  }
+
+  /** Whether the user has acted in the game since, so that the response may lack the result. */
+  get isOutdated(): boolean {
+    return actionAndResponseCount !== this.#actionAndResponseCount;
+  }
+
+  /**
+   * Whether to request the data again: it is older than `maxAgeSeconds`, or may lack the result of an action. While the
+   * game's pages are on the screen, where almost every tap is an action, such data also has to be older than
+   * `minAgeBesideGameSeconds`, because the game limits the requests per minute.
+   */
+  isDueAgain(maxAgeSeconds: number, minAgeBesideGameSeconds = maxAgeSeconds): boolean {
+    const ageSeconds = Math.abs(clock.now() - this.sentAt) / 1000;
+    if (ageSeconds >= maxAgeSeconds) return true;
+    return this.isOutdated && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
+  }
 }

@@ -15,7 +15,7 @@ import { OwnStatusController } from "../../providers/own_status/own_status_contr
 import { profileNotifications } from "../../providers/own_status/profile_notifications.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
+import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -40,6 +40,9 @@ let statusController: OwnStatusController;
 const browser = observable({
   browserShowInForeground: false,
   webViewSplitActive: false,
+  get isBrowserOnScreen() {
+    return browser.browserShowInForeground || browser.webViewSplitActive;
+  },
   show: action((inFront: boolean) => {
     browser.browserShowInForeground = inFront;
   }),
@@ -172,22 +175,37 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
   await vi.waitFor(() => expect(countNewRequests()).toEqual([5, 5, 3]));
 });
 
-test("refreshes at once when the player comes from an action in the game, but not from a mere look", async () => {
+test("refreshes everything once the game has carried out the player's action, but not after a mere look", async () => {
   await openPage();
-  const requestCount = countRequests("");
-  const openAndCloseBrowser = (act: () => void) => {
-    browser.show(true);
-    act();
-    advanceClock(2);
-    browser.show(false);
-    advanceClock(2);
-    return countRequests("") - requestCount;
-  };
-  expect([openAndCloseBrowser(() => undefined), openAndCloseBrowser(recordGameAction)]).toEqual([0, 1]);
   await waitUntilIdle();
+  const countProfileAndMiscRequests = () => [countRequests(profileRequestUrlPart), countRequests("workstats")];
+  const [oldProfileCount, oldMiscCount] = countProfileAndMiscRequests();
+  const countNewRequestsAfter = async (seconds: number) => {
+    advanceClock(seconds);
+    await waitUntilIdle();
+    const [profileCount, miscCount] = countProfileAndMiscRequests();
+    return [profileCount! - oldProfileCount!, miscCount! - oldMiscCount!];
+  };
+  browser.show(true);
+  browser.show(false);
+  expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
+  browser.show(true);
+  recordGameAction();
+  recordGameResponse();
+  expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
+  // The game hasn't responded to the last tap yet, but to an earlier one.
+  recordGameAction();
+  browser.show(false);
+  expect(await countNewRequestsAfter(0)).toEqual([1, 1]);
+  expect(await countNewRequestsAfter(1)).toEqual([1, 1]);
+  recordGameResponse();
+  expect(await countNewRequestsAfter(1)).toEqual([2, 2]);
   // In split screen, the player acts in the game beside the dashboard.
   browser.webViewSplitActive = true;
-  expect(openAndCloseBrowser(recordGameAction)).toBe(1);
+  recordGameAction();
+  recordGameResponse();
+  expect(await countNewRequestsAfter(14)).toEqual([2, 2]);
+  expect(await countNewRequestsAfter(1)).toEqual([3, 3]);
   browser.webViewSplitActive = false;
 });
 
@@ -211,7 +229,7 @@ test("passes data fetched in the background to the reminders when the player ope
   ]);
 });
 
-test("refreshes immediately on a pull, unless a request is running or the slow data is only seconds old", async () => {
+test("refreshes immediately on a pull, unless a request has just been sent or the slow data is only seconds old", async () => {
   await openPage();
   await waitUntilIdle();
   const countAllRequests = () => [
@@ -222,6 +240,7 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
   const requestCountsBefore = countAllRequests();
   const countNewRequests = () =>
     countAllRequests().map((requestCount, index) => requestCount - requestCountsBefore[index]!);
+  clock.step(1000);
   for (let n = 0; n < 3; n++) page.refreshOnPull();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   await waitUntilIdle();

@@ -11,7 +11,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
-import { createGameActionCheck } from "../../services/game_actions.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -24,6 +24,8 @@ import { FetchedData } from "./fetched_data.ts";
 const profileRefreshIntervalSeconds = 20;
 /** Interval for slowly changing data: the Misc card, the ranked war and the cards' own queries. */
 const miscRefreshIntervalSeconds = 60;
+/** Minimum age of all data before it is refreshed after an action in the game beside the dashboard. */
+const minAgeBesideGameSeconds = 15;
 /** Number of successive failures during which the old data stays visible. The next failure shows an error instead. */
 const maxToleratedFailures = 8;
 /** Maximum time that a refresh waits for the faction's chain. */
@@ -84,18 +86,14 @@ export class ProfilePageState {
 
   isPageMounted = false;
   #failureCount = 0;
-  /** When the refresh timer last requested the data, in epoch milliseconds. 0 makes the next refresh due at once. */
-  #profileRefreshStartedAt = clock.now();
-  #miscRefreshStartedAt = clock.now();
+  #lastProfileRequest = new GameDataRequest();
+  #lastMiscRequest = new GameDataRequest();
   /**
    * Numbers of the last started request for the profile, and of the request whose response was last applied. Responses
    * to older requests are ignored.
    */
   #lastStartedRequestNumber = 0;
   #lastAppliedRequestNumber = 0;
-  #pendingProfileRequestCount = 0;
-  /** Returns whether the user has acted in the game since the last request for the profile. */
-  #hasUserActedSinceRequest = createGameActionCheck();
   #lastChainAndFetchTime = { model: inactiveChain, at: 0 };
   runningMiscRefresh: Promise<void> | null = null;
   runningEventsRefresh: Promise<void> | null = null;
@@ -201,10 +199,7 @@ export class ProfilePageState {
 
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
   refreshOnPull() {
-    // Requests the profile unless a request is already pending, whose data will be new enough.
-    if (this.#pendingProfileRequestCount === 0) this.#profileRefreshStartedAt = 0;
-    if (clock.getMsSince(this.#miscRefreshStartedAt) >= profileRefreshIntervalSeconds * 1000)
-      this.#miscRefreshStartedAt = 0;
+    this._refreshDataOlderThan(1, profileRefreshIntervalSeconds);
     this.resetApiTimer({ initCall: true });
   }
 
@@ -219,7 +214,7 @@ export class ProfilePageState {
     this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
-      unawaited(this._passProfileToProviders(this.profile, this.#hasUserActedSinceRequest), "own status");
+      unawaited(this._passProfileToProviders(this.profile, this.#lastProfileRequest), "own status");
   }
 
   /**
@@ -234,52 +229,37 @@ export class ProfilePageState {
   }
 
   private _refreshDueData() {
+    this._refreshDataOlderThan(profileRefreshIntervalSeconds, miscRefreshIntervalSeconds);
+  }
+  private _refreshDataOlderThan(maxProfileAgeSeconds: number, maxMiscAgeSeconds: number) {
     const browser = find("WebViewProvider");
-    if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setWhoUpdatesUserStatus("provider");
-      return;
-    }
-    const now = clock.now();
-    const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
-      Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
-      this.#profileRefreshStartedAt = now;
+    const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
+    setWhoUpdatesUserStatus(isCovered ? "provider" : "profile");
+    if (isCovered) return;
+    if (this.#lastProfileRequest.isDueAgain(maxProfileAgeSeconds, minAgeBesideGameSeconds)) {
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.refreshEvents(), "events");
-    } else if (!browser?.webViewSplitActive && this.#hasUserActedSinceRequest()) {
-      // Refreshes the profile at once if the user comes from an action in the game. In split screen, where they act and
-      // see the dashboard at the same time, a request for every tap would use up the game's request limit.
-      unawaited(this.fetchApi({ keepsChain: true }), "dashboard");
     }
-    if (isFetchDue(this.#miscRefreshStartedAt, miscRefreshIntervalSeconds)) {
-      this.#miscRefreshStartedAt = now;
+    // Lets a running refresh end first, whose data may be from before the user's last action.
+    if (!this.runningMiscRefresh && this.#lastMiscRequest.isDueAgain(maxMiscAgeSeconds, minAgeBesideGameSeconds))
       unawaited(this._refreshMiscAndCardQueries(), "dashboard");
-    }
   }
 
   // Requests to the game.
 
-  /**
-   * Requests the user's profile and the faction's chain, and shows the new data on the dashboard. `keepsChain`: without
-   * a request for the chain.
-   */
-  async fetchApi({ keepsChain = false } = {}) {
+  /** Requests the user's profile and the faction's chain, and shows the new data on the dashboard. */
+  async fetchApi() {
     if (!this.isPageMounted) return;
     const requestNumber = ++this.#lastStartedRequestNumber;
-    const hasUserActedSinceRequest = createGameActionCheck();
-    this.#hasUserActedSinceRequest = hasUserActedSinceRequest;
+    const request = new GameDataRequest();
+    this.#lastProfileRequest = request;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
-    const chainRequest = keepsChain ? undefined : this._fetchChain();
-    this.#pendingProfileRequestCount++;
-    const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(
-      () => this.#pendingProfileRequestCount--,
+    const chainRequest = this._fetchChain();
+    const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries);
+    const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
+      this._getUnexpiredChainOrInactive(),
     );
-    const chainModel = chainRequest
-      ? await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
-          this._getUnexpiredChainOrInactive(),
-        )
-      : this.chainModel;
     if (!this.isPageMounted || requestNumber < this.#lastAppliedRequestNumber) return;
     this.#lastAppliedRequestNumber = requestNumber;
     if (profileResponse instanceof ApiError) {
@@ -289,7 +269,7 @@ export class ProfilePageState {
     // Repeats a failed request for slowly changing data at once when the game responds again, e.g. after the computer has
     // woken without a network. The error would otherwise stay for up to a minute.
     const hasRecovered = this.#failureCount > 0 || !this.hasValidData;
-    if (hasRecovered && this.miscProfile.missingOrStaleError) this.#miscRefreshStartedAt = 0;
+    if (hasRecovered && this.miscProfile.missingOrStaleError) this.#lastMiscRequest = new GameDataRequest(0);
     this.#failureCount = 0;
     this._setFieldsInAction({
       profile: profileResponse,
@@ -299,7 +279,7 @@ export class ProfilePageState {
       hasFirstRequestEnded: true,
       staleDataError: null,
     });
-    const providersUpdate = this._passProfileToProviders(profileResponse, hasUserActedSinceRequest);
+    const providersUpdate = this._passProfileToProviders(profileResponse, request);
     if (!this.miscProfile.isFetched) {
       const remainingData = Promise.all([this._refreshMiscAndCardQueries(), this.refreshEvents()]);
       unawaited(remainingData, "dashboard");
@@ -355,7 +335,7 @@ export class ProfilePageState {
     return clock.getMsSince(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
-  private async _passProfileToProviders(profile: OwnProfileExtended, hasUserActedSinceRequest: () => boolean) {
+  private async _passProfileToProviders(profile: OwnProfileExtended, request: GameDataRequest) {
     const userController = the("UserController");
     userController.setFactionAndCompanyIfKnown(profile);
     userController.updateProfile({ name: profile.name, awards: profile.awards, married: profile.married });
@@ -369,7 +349,7 @@ export class ProfilePageState {
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
       icons: { ...Basicicons.createEmptyRecord(), ...raceIcons },
     };
-    await the("OwnStatusController").getOrSetStatus({ externalStatusModel, hasUserActedSinceRequest });
+    await the("OwnStatusController").getOrSetStatus({ externalStatusModel, request });
   }
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
@@ -394,7 +374,9 @@ export class ProfilePageState {
    * which may last longer than the interval.
    */
   private _refreshMiscAndCardQueries(): Promise<void> {
-    this.runningMiscRefresh ??= Promise.allSettled([
+    if (this.runningMiscRefresh) return this.runningMiscRefresh;
+    this.#lastMiscRequest = new GameDataRequest();
+    this.runningMiscRefresh = Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
       ...[...this.#runCountsByCardQuery.keys()].map((query) => this.runCardQuery(query)),

@@ -3,9 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
-import type { WarMemberUpdater } from "../../providers/war/war_member_updater.ts";
-import { createGameActionCheck } from "../../services/game_actions.ts";
-import { clock, taskTicker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -14,7 +12,7 @@ const minReturnRefreshIntervalSeconds = 30;
 /** How often a visible roster is refreshed automatically. */
 const autoRefreshIntervalSeconds = 60;
 /** How soon a visible roster is refreshed again if the last update was incomplete. */
-const refreshIntervalAfterErrorSeconds = 30;
+const refreshIntervalAfterErrorSeconds = 15;
 /** Minimum time between refreshes caused by filter changes, because the game limits the requests per minute. */
 const minFilterChangeRefreshIntervalSeconds = 10;
 /** Number of members above which a message says that a full update takes a while. */
@@ -38,10 +36,7 @@ function getFullUpdateHintIfNeeded(): string {
 
 /** Refreshes the war roster automatically or on request, and shows the result. */
 export class WarPageState {
-  /** In epoch seconds; 0 before the first update. */
-  #lastUpdateStartSeconds = 0;
-  /** Returns whether the user has acted in the game since the start of the last update, e.g. beaten a member. */
-  #hasUserActedSinceUpdate = createGameActionCheck();
+  #hasBeenShown = false;
   #closeFilterToast: () => void = () => undefined;
   #fullUpdatePromise: Promise<void> | null = null;
 
@@ -54,13 +49,14 @@ export class WarPageState {
    * game since.
    */
   async refreshOnShow() {
-    const isFirstUpdate = this.#lastUpdateStartSeconds === 0;
+    const isFirstTime = !this.#hasBeenShown;
+    this.#hasBeenShown = true;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
-    the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
-    if (!this.#hasUserActedSinceUpdate() && this.#secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
-    await this._updateAllQuicklyAndSilently();
+    const { memberUpdater } = the("WarController");
+    memberUpdater.fetchBattleScoresIfPreferred();
+    await memberUpdater.updateSilentlyIfOlderThan(minReturnRefreshIntervalSeconds);
     const fullUpdateHint = getFullUpdateHintIfNeeded();
-    if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
+    if (isFirstTime && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
   }
 
@@ -69,13 +65,12 @@ export class WarPageState {
     unawaited(this.refreshOnShow, "war roster");
     return taskTicker.runEverySeconds(1, this._refreshIfDue);
   }
-  private _refreshIfDue() {
+  private async _refreshIfDue() {
     const { factions, memberUpdater } = the("WarController");
-    const isRefreshDue =
-      this.#secondsSinceLastUpdateStart >=
-        (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
-      factions.length > 0;
-    if (isRefreshDue) unawaited(this._updateAllQuicklyAndSilently(), "war roster");
+    const intervalSeconds = memberUpdater.lastQuickUpdateError
+      ? refreshIntervalAfterErrorSeconds
+      : autoRefreshIntervalSeconds;
+    if (factions.length > 0) await memberUpdater.updateSilentlyIfOlderThan(intervalSeconds);
   }
 
   async runQuickUpdateAndShowResult() {
@@ -84,9 +79,7 @@ export class WarPageState {
       subject: replaceableUpdateToastSubject,
     });
     const isSamePlayer = createSamePlayerCheck();
-    const { updatedCount, error } = await this._recordStartAndRunUpdate(
-      the("WarController").memberUpdater.updateAllQuickly,
-    );
+    const { updatedCount, error } = await the("WarController").memberUpdater.updateAllQuickly();
     if (!isSamePlayer()) return;
     if (updatedCount === 0) {
       const text = error
@@ -131,7 +124,6 @@ export class WarPageState {
         color: toastPalette.green,
       });
     }
-    this.#lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, failedCount, totalCount, processedCount, isStopped } =
       await warController.memberUpdater.updateFilteredMembersFully();
@@ -156,24 +148,7 @@ export class WarPageState {
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this.#closeFilterToast();
     this.#closeFilterToast = showToast({ text });
-    if (this.#secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
-      unawaited(this._updateAllQuicklyAndSilently(), "war roster");
-  }
-
-  /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
-  get #secondsSinceLastUpdateStart(): number {
-    return Math.abs(clock.getEpochSeconds() - this.#lastUpdateStartSeconds);
-  }
-
-  /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
-  private async _updateAllQuicklyAndSilently() {
-    const { displayedRefreshRun, updateAllQuicklyAndSilently } = the("WarController").memberUpdater;
-    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyAndSilently);
-  }
-
-  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
-    this.#lastUpdateStartSeconds = clock.getEpochSeconds();
-    this.#hasUserActedSinceUpdate = createGameActionCheck();
-    return runUpdate();
+    const { memberUpdater } = the("WarController");
+    unawaited(memberUpdater.updateSilentlyIfOlderThan(minFilterChangeRefreshIntervalSeconds), "war roster");
   }
 }

@@ -11,7 +11,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
+import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -52,6 +52,7 @@ beforeEach(async () => {
   warController = registerAndInitInstance("WarController", new WarController());
   await warController.whenLoaded;
   toasts = recordToasts(({ text }) => text);
+  vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   openBrowserPreference.mockReset();
 });
 afterEach(async () => {
@@ -159,14 +160,14 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   // Simulates a correction of the clock by the game's first response.
   expect([await advanceClock(-3600), await advanceClock(59), await advanceClock(1)]).toEqual([3, 3, 4]);
   getFaction.mockResolvedValueOnce(new ApiError());
-  expect([await advanceClock(60), await advanceClock(29), await advanceClock(1), await advanceClock(30)]).toEqual([
+  expect([await advanceClock(60), await advanceClock(14), await advanceClock(1), await advanceClock(30)]).toEqual([
     5, 5, 6, 6,
   ]);
   stopAutoRefresh();
   expect(await advanceClock(60)).toBe(6);
 });
 
-test("refreshes a roster that is only seconds old when the player returns from a fight", async () => {
+test("refreshes a roster that is only seconds old when the player comes from a fight, and when the game has responded", async () => {
   const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(new Promise(() => undefined));
   for (const apiCall of ["getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
@@ -174,15 +175,39 @@ test("refreshes a roster that is only seconds old when the player returns from a
   void page.refreshOnShow();
   void page.refreshOnShow();
   await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(1));
-  // The first request is still running, but its response won't include the fight.
+  // The first request is still running, but its response won't include the fight. Nor will the second one's.
   recordGameAction();
+  const stopAutoRefresh = page.startAutoRefresh();
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
+  recordGameResponse();
   const ada = warController.getMember(11)!;
   const members = new Map([["11", { ...ada, status: { ...ada.status!, state: "Hospital" } }]]);
   getFaction.mockResolvedValue({ ...warController.factions[0]!, members });
+  clock.step(1000);
+  taskTicker.runDueTasks();
+  await vi.waitFor(() => expect(warController.getMember(11)?.status?.state).toBe("Hospital"));
+  stopAutoRefresh();
   await page.refreshOnShow();
-  expect(warController.getMember(11)?.status?.state).toBe("Hospital");
-  await page.refreshOnShow();
-  expect(getFaction).toHaveBeenCalledTimes(2);
+  expect(getFaction).toHaveBeenCalledTimes(3);
+});
+
+test("refreshes a roster beside the game soon after each fight, mostly with one request for each faction", async () => {
+  registerAndInitInstance("WebViewProvider", { isBrowserOnScreen: true } as never);
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
+  const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
+  const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({} as never);
+  const stopAutoRefresh = new WarPageState().startAutoRefresh();
+  for (let seconds = 0; seconds < 60; seconds++) {
+    if (seconds % 5 === 0) {
+      recordGameAction();
+      recordGameResponse();
+    }
+    clock.step(1000);
+    taskTicker.runDueTasks();
+    await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
+  }
+  stopAutoRefresh();
+  expect([getFaction, getAttacks, getOwnProfile].map(({ mock }) => mock.calls.length)).toEqual([13, 2, 2]);
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {

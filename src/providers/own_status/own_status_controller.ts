@@ -10,9 +10,9 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
 import type { DataForEventTimes } from "../../services/event_times.ts";
-import { createGameActionCheck } from "../../services/game_actions.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, taskTicker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -56,9 +56,7 @@ export class OwnStatusController {
   /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
   #lastUpdateNumber = 0;
   #lastAppliedUpdateNumber = 0;
-  #lastRequestAt = 0;
-  /** Returns whether the user has acted in the game since the request for the latest status. */
-  #hasUserActedSinceRequest = createGameActionCheck();
+  #lastRequest = new GameDataRequest(0);
   #subscriberCount = 0;
   #stopPolling: (() => void) | undefined;
   /** Whether the app is hidden, in which case nothing is fetched. */
@@ -108,18 +106,18 @@ export class OwnStatusController {
 
   /**
    * Updates the status, then the reminders: takes the dashboard's data if the dashboard is active, else fetches the
-   * status from the game. `hasUserActedSinceRequest` tells that since the dashboard's request.
+   * status from the game. `request`: the dashboard's request.
    */
   async getOrSetStatus({
     externalStatusModel,
-    hasUserActedSinceRequest = createGameActionCheck(),
+    request = new GameDataRequest(),
   }: {
     externalStatusModel?: BarsStatusCooldownsModel;
-    hasUserActedSinceRequest?(): boolean;
+    request?: GameDataRequest;
   } = {}) {
     if (this.statusSource === "provider") await this._getOrSendRequest();
     else if (externalStatusModel) {
-      this.#hasUserActedSinceRequest = hasUserActedSinceRequest;
+      this.#lastRequest = request;
       this._applyStatus(externalStatusModel, ++this.#lastUpdateNumber);
     }
     await this.ownReminders.syncWithEvents();
@@ -139,7 +137,7 @@ export class OwnStatusController {
     // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
     // Doesn't share a request from before the user's last action, whose response may lack the result.
-    if (this.#runningRequest && !this.#hasUserActedSinceRequest()) return this.#runningRequest;
+    if (this.#runningRequest && !this.#lastRequest.isOutdated) return this.#runningRequest;
     const request = this._fetchAndApplyStatus().finally(() => {
       if (this.#runningRequest === request) this.#runningRequest = null;
     });
@@ -150,8 +148,7 @@ export class OwnStatusController {
   private async _fetchAndApplyStatus(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
     const updateNumber = ++this.#lastUpdateNumber;
-    this.#lastRequestAt = clock.now();
-    this.#hasUserActedSinceRequest = createGameActionCheck();
+    this.#lastRequest = new GameDataRequest();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
     this._setLastError(model instanceof ApiError ? model : null);
@@ -169,7 +166,7 @@ export class OwnStatusController {
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
     if (this.#subscriberCount++ === 0) {
-      this.#stopPolling = taskTicker.runEverySeconds(pollIntervalSeconds, this._fetchIfStale);
+      this.#stopPolling = taskTicker.runEverySeconds(1, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {
@@ -199,19 +196,18 @@ export class OwnStatusController {
   }
 
   /**
-   * Fetches the status at once if the user has acted in the game since the last request, however recent that is. Call
-   * this method when the user comes from the game's web pages.
+   * Fetches the status if the user has acted in the game since the last request, without waiting for the next regular
+   * one.
    */
   async refreshAfterGameAction() {
-    if (this.#hasUserActedSinceRequest()) await this.fetchStatus();
+    if (this.#lastRequest.isOutdated) await this.fetchStatus();
   }
 
   private async _fetchIfStale() {
     // Sends no request while the dashboard passes on its own data.
     if (this.statusSource !== "provider") return;
-    // Skips the request if another one was sent recently, e.g. by the chain watcher.
-    const isFresh = Math.abs(clock.now() - this.#lastRequestAt) < (pollIntervalSeconds / 2) * 1000;
-    if (!isFresh && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
+    const isDue = this.#lastRequest.isDueAgain(pollIntervalSeconds);
+    if (isDue && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
   setFetchingPaused(isFetchingPaused: boolean) {
@@ -250,6 +246,7 @@ export class OwnStatusController {
     this.lastError = null;
     this._educationVirusAndWar = unknownEducationVirusAndWar;
     this.#runningRequest = null;
+    this.#lastRequest = new GameDataRequest(0);
     this._setStatusColorAndUntil("ok", 0);
   }
 

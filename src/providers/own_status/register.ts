@@ -20,12 +20,10 @@ export const ownStatusFeature = {
     status.ownReminders.startReschedulingOnSettingsChange();
     loadReminders();
     status.startRequestsForReminders();
-    // Refreshes the status after the user's actions in the game, and the marks for fellow faction members in all lists,
-    // as the user may have changed factions. The dashboard refreshes by itself.
+    // Refreshes the marks for fellow faction members in all lists, as the user may have changed factions. The dashboard
+    // refreshes by itself.
     find("WebViewProvider")?.browserHasClosedStream.listen(() => {
-      if (the("DrawerPageState").currentSection === "profile") return;
-      unawaited(status.refreshAfterGameAction, "own status");
-      unawaited(status.refreshOnceIfStale, "own faction");
+      if (the("DrawerPageState").currentSection !== "profile") unawaited(status.refreshOnceIfStale, "own faction");
     });
     // Pauses fetching if the app was opened in a hidden browser tab.
     if (globalThis.document?.hidden) status.setFetchingPaused(true);

@@ -131,7 +131,7 @@ test("shows a new hospital time, and adds and removes members who joined or left
 
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
-  const updating = war.memberUpdater.updateAllQuicklyAndSilently();
+  const updating = war.memberUpdater.updateSilentlyIfOlderThan(0);
   await war.removeFaction(Number(enemyFactionId));
   await updating;
   expect(members.filter(({ memberId }) => war.playerRefresher.getStatus(memberId))).toEqual([]);
@@ -143,7 +143,7 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
   const [movedMember, ...others] = second!;
   war.replaceFaction(war.factions[1]!, others);
   war.replaceFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
-  await war.memberUpdater.updateAllQuicklyAndSilently();
+  await war.memberUpdater.updateSilentlyIfOlderThan(0);
   expect(war.factions[1]!.members.get(String(movedMember!.memberId))).toMatchObject({ pinned: true });
 });
 
@@ -191,11 +191,11 @@ test("keeps details from a full update in background updates, until the member's
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.memberUpdater.updateMember(memberId);
   await hospitalize(second!.name!, 600);
-  await war.memberUpdater.updateAllQuicklyAndSilently();
+  await war.memberUpdater.updateSilentlyIfOlderThan(0);
   const hasDetails = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([hasDetails(first), hasDetails(second)]).toEqual([true, false]);
   clock.step(6 * 60_000);
-  await war.memberUpdater.updateAllQuicklyAndSilently();
+  await war.memberUpdater.updateSilentlyIfOlderThan(0);
   expect(hasDetails(first)).toBe(false);
   await war.memberUpdater.updateMember(first!.memberId);
   await war.memberUpdater.updateAllQuickly();
@@ -291,7 +291,7 @@ test("takes only additional details from a profile that arrives after newer data
   const updates = ids.map(war.memberUpdater.updateMember);
   await vi.waitFor(() => expect(getProfile).toHaveBeenCalledTimes(2));
   await hospitalize(hospitalizedMember!.name!, 600);
-  await war.memberUpdater.updateAllQuicklyAndSilently();
+  await war.memberUpdater.updateSilentlyIfOlderThan(0);
   slowResponse.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
   const createExpectedMember = (state: string, overrideEasyLife: boolean) => ({

@@ -3,7 +3,8 @@ import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
-import { createGameActionCheck } from "../../services/game_actions.ts";
+import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
@@ -32,9 +33,15 @@ import {
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
+/** Minimum time between quick updates after fights beside the roster, for each faction. */
+const minSecondsPerFactionBesideGame = 3;
+/** Maximum age of the user's own data when an update uses it again. */
+const maxUserDataAgeSeconds = 30;
 /** Time after which the list of the factions' members counts as outdated. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
+
+type UserData = [AttackModel | ApiError, OwnPersonalStatsModel | ApiError, OwnProfileBasic | ApiError];
 
 /** The parts of `WarController` that updates need. */
 interface WarControllerForUpdates {
@@ -69,13 +76,14 @@ export class WarMemberUpdater {
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
-  /** Returns whether the user has acted in the game since the start of the last quick update. */
-  #hasUserActedSinceQuickUpdate = createGameActionCheck();
+  #lastQuickUpdateRequest = new GameDataRequest(0);
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
+  /** Members whom the user has attacked and who haven't been refreshed since. */
+  #attackedIds: ReadonlySet<number> = new Set();
   /** The last full update of members who had just joined. Runs in the background. */
   #newMembersRefreshRun: RefreshRun | null = null;
-  /** The running request for the user's attacks and statistics, which all member updates share. */
-  #userAttacksAndStatsRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
+  #lastUserDataRequest = new GameDataRequest(0);
+  #userDataResponse: Promise<UserData> | undefined;
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   #lastRequestNumber = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
@@ -119,12 +127,20 @@ export class WarMemberUpdater {
    */
   updateAllQuickly(): Promise<QuickUpdateResult> {
     if (!this._runningQuickUpdate) this.stopDisplayedRefreshRuns();
+    this.#lastUserDataRequest = new GameDataRequest(0);
     return this._startOrJoinQuickUpdate();
   }
 
-  /** Does a quick update in the background: cards show no status, and recent details from full updates are kept. */
-  updateAllQuicklyAndSilently(): Promise<QuickUpdateResult> {
-    return this._startOrJoinQuickUpdate(true);
+  /**
+   * Does a quick update in the background if the last one is older than `maxAgeSeconds` or from before the user's last
+   * fight. Cards show no status then, and recent details from full updates are kept. Does nothing while a full update
+   * waits for the game's request limit.
+   */
+  async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
+    const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;
+    const minAgeBesideGame = minSecondsPerFactionBesideGame * this.#warController.factions.length;
+    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeBesideGame))
+      await this._startOrJoinQuickUpdate(true);
   }
 
   /**
@@ -145,11 +161,17 @@ export class WarMemberUpdater {
     return this.#warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
+  /** Refreshes attacked members with all their details, once the user has attacked nobody else for some seconds. */
   async updateAfterAttacks(playerIds: readonly string[]) {
-    const ids = playerIds.map(Number);
+    const ids = new Set([...this.#attackedIds, ...playerIds.map(Number)]);
+    this.#attackedIds = ids;
     await pauseForSeconds(attackRefreshDelaySeconds);
+    if (ids !== this.#attackedIds) return;
+    this.#attackedIds = new Set();
+    // The last response may be from before the game has listed the attacks.
+    this.#lastUserDataRequest = new GameDataRequest(0);
     await this.#warController.whenLoaded;
-    const members = ids.filter((id) => this.#warController.getMember(id));
+    const members = [...ids].filter((id) => this.#warController.getMember(id));
     this.fetchBattleScoresIfPreferred(members);
     await this._showRunUntilFinished(
       this.#warController.playerRefresher.refreshAll(members, this._createMemberRefreshFunction(), bulkRefreshOptions),
@@ -181,8 +203,8 @@ export class WarMemberUpdater {
 
   private _startOrJoinQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
     // Doesn't join an update from before the user's last action, which may still show a beaten member as okay.
-    if (this._runningQuickUpdate && !this.#hasUserActedSinceQuickUpdate()) return this._runningQuickUpdate;
-    this.#hasUserActedSinceQuickUpdate = createGameActionCheck();
+    if (this._runningQuickUpdate && !this.#lastQuickUpdateRequest.isOutdated) return this._runningQuickUpdate;
+    this.#lastQuickUpdateRequest = new GameDataRequest();
     const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
@@ -196,9 +218,8 @@ export class WarMemberUpdater {
     await this.#warController.whenLoaded;
     const { factions } = this.#warController;
     const requestNumber = ++this.#lastRequestNumber;
-    const [attacks, ownProfile, ...factionResponses] = await Promise.all([
-      ApiCallsV1.getAttacks(),
-      ApiCallsV1.getOwnProfileBasic(),
+    const [[attacks, , ownProfile], ...factionResponses] = await Promise.all([
+      this._getUserData(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
     ]);
     const updatedIds: number[] = [];
@@ -302,28 +323,33 @@ export class WarMemberUpdater {
     this.stopDisplayedRefreshRuns();
     this.#newMembersRefreshRun?.stop();
     this._runningQuickUpdate = null;
-    this.#userAttacksAndStatsRequest = null;
+    this.#lastQuickUpdateRequest = new GameDataRequest(0);
+    this.#lastUserDataRequest = new GameDataRequest(0);
     this.#lastInvalidRequestNumber = this.#lastRequestNumber;
     this.lastQuickUpdateError = null;
     this.#warController.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
   }
 
-  /**
-   * Returns a function that refreshes one member. The user's own attacks and statistics are fetched once for all
-   * members.
-   */
+  /** Fetches the user's own data, or returns a recent response, as each fight beside the roster starts an update. */
+  private _getUserData(): Promise<UserData> {
+    if (!this.#userDataResponse || this.#lastUserDataRequest.isDueAgain(maxUserDataAgeSeconds)) {
+      this.#lastUserDataRequest = new GameDataRequest();
+      this.#userDataResponse = Promise.all([
+        ApiCallsV1.getAttacks(),
+        ApiCallsV1.getOwnPersonalStats(),
+        ApiCallsV1.getOwnProfileBasic(),
+      ]);
+    }
+    return this.#userDataResponse;
+  }
+
+  /** Returns a function that refreshes one member. */
   private _createMemberRefreshFunction(): RefreshPlayerFunction {
-    this.#userAttacksAndStatsRequest ??= Promise.all([
-      ApiCallsV1.getAttacks(),
-      ApiCallsV1.getOwnPersonalStats(),
-    ]).finally(() => {
-      this.#userAttacksAndStatsRequest = null;
-    });
-    const userDataRequest = this.#userAttacksAndStatsRequest;
+    const userDataResponse = this._getUserData();
     const userId = find("UserController")?.playerId;
     return async (playerId) => {
-      const [attacks, ownStats] = await userDataRequest;
+      const [attacks, ownStats] = await userDataResponse;
       const requestNumber = ++this.#lastRequestNumber;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;

@@ -16,7 +16,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { createGameActionCheck, recordGameAction } from "../../../services/game_actions.ts";
+import { GameDataRequest, recordGameAction } from "../../../services/game_actions.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
@@ -153,10 +153,10 @@ test("refreshes data again that was requested between an action and the game's r
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const isRequestOutdatedAfter = async (event: () => unknown) => {
-    const hasUserActedSinceRequest = createGameActionCheck();
+    const request = new GameDataRequest();
     event();
     await vi.advanceTimersByTimeAsync(0);
-    return hasUserActedSinceRequest();
+    return request.isOutdated;
   };
   const loadPage = () => emitLoadEvent("loadStart", cityPath);
   await isRequestOutdatedAfter(loadPage);

@@ -7,7 +7,7 @@ import { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.ts";
 import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
-import { createGameActionCheck } from "../../../../services/game_actions.ts";
+import { GameDataRequest } from "../../../../services/game_actions.ts";
 import { registerMock } from "../../../../testing.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
@@ -128,13 +128,13 @@ test("refreshes the player's status once after the game's responses to several q
     await new Promise((done) => setTimeout(done, 1000));
     return sendWithoutDelay(...request);
   });
-  const hasActedInGame = createGameActionCheck();
+  const oldRequest = new GameDataRequest();
   for (let n = 0; n < 3; n++) {
     await panel.tap("Tea");
     await vi.advanceTimersByTimeAsync(200);
   }
   await vi.advanceTimersByTimeAsync(800);
-  expect([sentRequests.length, hasActedInGame(), refreshAfterGameAction.mock.calls.length]).toEqual([3, true, 0]);
+  expect([sentRequests.length, oldRequest.isOutdated, refreshAfterGameAction.mock.calls.length]).toEqual([3, true, 0]);
   await vi.advanceTimersByTimeAsync(300);
   expect(refreshAfterGameAction).toHaveBeenCalledOnce();
 });
