@@ -5,6 +5,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
+import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
@@ -106,6 +107,18 @@ test("fetches the list every 20 seconds while it is shown, and drops expired pla
   expect([getFactionAttacks.mock.calls.length, getOpenRetalIds()]).toEqual([2, [7]]);
   await passSeconds(1);
   expect([getFactionAttacks.mock.calls.length, getOpenRetalIds()]).toEqual([2, []]);
+});
+
+test("fetches the list again when the player has hit back, and when the game has responded", async () => {
+  const stop = retals.startUpdating();
+  await passSeconds(1);
+  recordGameAction();
+  await passSeconds(2);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(2);
+  recordGameResponse();
+  await passSeconds(2);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(3);
+  stop();
 });
 
 test("stops fetching when the API key lacks permission, until the user retries or the key changes", async () => {

@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { ExpectedRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -48,8 +49,7 @@ export class RetalsController {
   isLoaded = false;
   /** The error of the last fetch, or null if that succeeded. */
   lastError: ApiError | null = null;
-  /** Time of the last fetch, successful or not, in epoch milliseconds; 0 if there was none. */
-  private _lastFetchAt = 0;
+  private _lastRequest = new GameDataRequest(0);
   private _runningUpdate: Promise<boolean> | null = null;
   #profileRefresher = new PlayerRefresher();
   #profileRefreshRun: RefreshRun | null = null;
@@ -76,7 +76,7 @@ export class RetalsController {
   }
   /** Returns the seconds until the next automatic fetch. */
   getSecondsToNextUpdate(now: number): number {
-    return Math.max(0, Math.ceil(updateIntervalSeconds - (now - this._lastFetchAt) / 1000));
+    return Math.max(0, Math.ceil(updateIntervalSeconds - (now - this._lastRequest.sentAt) / 1000));
   }
   /** Returns the players who can still be hit back at this time. */
   getOpenRetalsAt(now: number): readonly Retal[] {
@@ -85,7 +85,7 @@ export class RetalsController {
 
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
-    if (!this._isListYoungerThan(maxFreshListAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
+    if (this._lastRequest.isDueAgain(maxFreshListAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
     const stopTicker = taskTicker.runEverySeconds(1, this._updateIfStale);
     return () => {
       stopTicker();
@@ -93,11 +93,8 @@ export class RetalsController {
     };
   }
   private _updateIfStale() {
-    if (!this.isAccessDenied && !this._isListYoungerThan(updateIntervalSeconds))
+    if (!this.isAccessDenied && this._lastRequest.isDueAgain(updateIntervalSeconds))
       unawaited(this.updateRetals(), "retaliation");
-  }
-  private _isListYoungerThan(seconds: number) {
-    return Math.abs(clock.now() - this._lastFetchAt) < seconds * 1000;
   }
 
   /**
@@ -115,12 +112,12 @@ export class RetalsController {
 
   private async _fetchAndSetRetals(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
+    this._lastRequest = new GameDataRequest();
     const response = await ApiCallsV1.getFactionAttacks();
     // Discards the response and fetches again if the user has changed during the request.
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId)
       return this._fetchAndSetRetals();
     runInAction(() => {
-      this._lastFetchAt = clock.now();
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.isLoaded = true;
@@ -176,7 +173,7 @@ export class RetalsController {
     this.retals = [];
     this.isLoaded = false;
     this.lastError = null;
-    this._lastFetchAt = 0;
+    this._lastRequest = new GameDataRequest(0);
     this.#profileRefreshRun?.stop();
     this.#profileRefresher = new PlayerRefresher();
   }
