@@ -7,6 +7,7 @@ import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -143,6 +144,15 @@ test("extends the time only after a hit, and ignores late and outdated responses
   delayedResponse.resolve({ chain: { ...ChainDetails.createEmptyRecord(), current: 48, timeout: 3, start: 1 } });
   await waitForPromises();
   expect(chainController.secondsLeft).toBe(260);
+});
+
+test("shows the new time left as soon as the player comes from a fight", async () => {
+  await chainController.activateWatcher();
+  await passSeconds(3);
+  gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
+  recordGameAction();
+  await passSeconds(1);
+  expect(chainController.secondsLeft).toBe(299);
 });
 
 test("ignores an outdated response after the chain has ended", async () => {

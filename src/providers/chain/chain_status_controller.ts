@@ -5,6 +5,7 @@ import type { PanicTargetModel } from "../../models/chaining/panic_target_model.
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
 import { watcherStateKey } from "../../platform/shared_sounds.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
@@ -89,8 +90,7 @@ export class ChainStatusController {
   #numberOfRequestBeforeAlarm = 0;
   /** Until when the alarm waits for the response to that request, by `performance.now()`. */
   #alarmWaitsUntil = 0;
-  /** Time of the last request; 0: the next tick sends a request. */
-  #lastPolledAt = 0;
+  #lastPolledRequest = new GameDataRequest(0);
   #visibleChainBarCount = 0;
   /** Time of the last tick, compared with `clock.nowWithoutOffset()`. */
   #lastTickAt = Number.NaN;
@@ -278,8 +278,7 @@ export class ChainStatusController {
       }
     }
     // Tolerates half a second, as a tick may come slightly early.
-    if (clock.getMsSince(this.#lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
-      this._requestChainAndOwnStatus();
+    if (this.#lastPolledRequest.isDueAgain(this._pollIntervalSeconds - 0.5)) this._requestChainAndOwnStatus();
   }
 
   /**
@@ -331,7 +330,7 @@ export class ChainStatusController {
   }
 
   private _requestChainAndOwnStatus() {
-    this.#lastPolledAt = clock.now();
+    this.#lastPolledRequest = new GameDataRequest();
     unawaited(this.getChainStatus(), "chain");
     if (isActiveClient()) unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
@@ -409,7 +408,7 @@ export class ChainStatusController {
    */
   private _requestChainAtNextTick() {
     this.#chainCountdown.resetAtNextResponse();
-    this.#lastPolledAt = 0;
+    this.#lastPolledRequest = new GameDataRequest(0);
   }
 }
 
