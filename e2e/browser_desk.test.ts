@@ -63,6 +63,8 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   await keyboard.press("Control+f");
   await keyboard.type("City");
   expect(await searchField.inputValue()).toBe("City");
+  // Selects text that a middle click could paste.
+  await searchField.dblclick();
   await keyboard.press("Escape");
   await player.waitForTitle("Home");
 
@@ -87,6 +89,12 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   await player.clickWebPageElement("nav a:text-is('Gym')", { path: "city.php", button: "middle" });
   await page.getByRole("tab", { name: "Gym", selected: false }).waitFor();
   expect(await tabs.count()).toBe(4);
+  await player.clickWebPageElement("nav a:text-is('Messages')", { path: "city.php" });
+  await player.waitForTitle("Messages");
+  await player.clickWebPageElement("input[name=to]", { path: "messages.php" });
+  await keyboard.type("Mara");
   await tabs.last().click({ button: "middle" });
   await expect.poll(() => tabs.count()).toBe(3);
+  await keyboard.type("Quill");
+  await expect.poll(() => player.focusedWebFieldText).toBe("MaraQuill");
 });

@@ -26,6 +26,7 @@ import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/ba
 import { taskTicker } from "./utils/clock.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles, setHostConnected } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
+import { preventMiddleClickPasteElsewhere } from "./utils/middle_click_paste.ts";
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
@@ -110,6 +111,7 @@ async function startClient() {
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
   installAccidentalTapFilter();
+  preventMiddleClickPasteElsewhere();
   appReactRoot.render(
     <ErrorBoundary nameInLog="app" renderFallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />

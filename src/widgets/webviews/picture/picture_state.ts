@@ -2,7 +2,6 @@ import { makeAutoObservable, observableRef } from "mobx";
 import {
   getFieldRectAfterScroll,
   type LiveViewEvent,
-  type Rect,
   type SeenPictureAndDocumentNumbers,
   type TouchPoint,
   type VisibleTextField,
@@ -176,6 +175,10 @@ export class PictureState {
     addListener("wheel", this._onWheel);
     // Keeps the browser's own menu closed. The web page reports the right click.
     addListener("contextmenu", (event: Event) => event.preventDefault());
+    // Lets Firefox paste after a middle click on a text field of the web page.
+    addListener("auxclick", (event: MouseEvent) => {
+      if (this._findTextFieldAt(this._toPicturePoint(event))) event.stopPropagation();
+    });
     addListener("keydown", this._onUnhandledKeyDown, window);
     for (const type of ["pointerdown", "keydown"])
       addListener(type, this._closeRightClickMenuUnlessClicked, window, true);
@@ -531,21 +534,22 @@ export class PictureState {
     this.#currentTouch.isWithheldFromPage = true;
   }
 
+  /** Returns the text field of the web page that the user sees at this point. */
+  private _findTextFieldAt({ x, y }: { x: number; y: number }) {
+    const picture = this.#lastDrawnPictureInfo;
+    if (!picture) return undefined;
+    return this.#visibleTextFields.fields
+      .map((field) => ({ field, rect: getFieldRectAfterScroll(field, this.#visibleTextFields, picture) }))
+      .find(({ rect }) => x >= rect.x && y >= rect.y && x <= rect.x + rect.width && y <= rect.y + rect.height);
+  }
+
   /**
    * Opens the phone's keyboard if the tap hit a text field. Phones open it only during the tap, and only for a field of
    * the app.
    */
-  private _openKeyboardAt({ x, y }: { x: number; y: number }) {
-    if (!this.#lastDrawnPictureInfo) return;
-    const isTapInside = (rect: Rect) =>
-      x >= rect.x && y >= rect.y && x <= rect.x + rect.width && y <= rect.y + rect.height;
-    for (const field of this.#visibleTextFields.fields) {
-      const fieldRect = getFieldRectAfterScroll(field, this.#visibleTextFields, this.#lastDrawnPictureInfo);
-      if (isTapInside(fieldRect)) {
-        this.#textInputForwarder?.openKeyboardFor(field, fieldRect);
-        return;
-      }
-    }
+  private _openKeyboardAt(point: { x: number; y: number }) {
+    const tappedField = this._findTextFieldAt(point);
+    if (tappedField) this.#textInputForwarder?.openKeyboardFor(tappedField.field, tappedField.rect);
   }
 
   /**
@@ -657,8 +661,6 @@ export class PictureState {
     this.#stopMouseDrag();
     const onDragMove = (moveEvent: MouseEvent) => this._sendMouse("move", moveEvent);
     const onRelease = (upEvent: MouseEvent) => {
-      // Prevents a second paste after a middle click. On Linux, both the engine and the user's browser would paste.
-      upEvent.preventDefault();
       this._sendMouse("up", upEvent);
       if (upEvent.buttons !== 0) return;
       this.#stopMouseDrag();

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type RefObject, useEffect, type WheelEvent } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
+import { middleMouseButton } from "../../../utils/middle_click_paste.ts";
 import {
   getDropTargetId,
   MouseSensorRenderingLastMove,
@@ -16,7 +17,6 @@ import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
 const tileWidth = 44;
-const middleMouseButton = 1;
 const dragSensorOptions = { activationConstraint: { delay: 400, tolerance: 8 } };
 
 /** Scrolls the tabs sideways with a mouse wheel, which only scrolls up and down by itself. */
