@@ -94,6 +94,8 @@ export class PictureStream {
   private _picturedPart: (PicturedPart & { page: Page }) | undefined;
   private readonly _scrollingResolution = new ScrollingResolution();
   private _sharpPictureTimer: NodeJS.Timeout | undefined;
+  /** Number of the document that a finger has scrolled since the last sharp picture. Undefined: none. */
+  private _documentScrolledByFinger: number | undefined;
   /** Restarts the screencast if the engine sends no picture in time. */
   private _missingPictureTimer: NodeJS.Timeout | undefined;
 
@@ -172,7 +174,11 @@ export class PictureStream {
   /** Called for all user input. `isScrolling`: the user may be scrolling the page. */
   onUserInput(isScrolling: boolean) {
     this._pacer.recordPageUse();
-    if (isScrolling) this._reduceResolutionWhileScrolling();
+    if (isScrolling) {
+      if (!this._source?.shownView.hasMouse)
+        this._documentScrolledByFinger = this._source?.page.navigation.documentNumber;
+      this._reduceResolutionWhileScrolling();
+    }
     this._pacer.acknowledgeDueFrames();
   }
 
@@ -244,7 +250,10 @@ export class PictureStream {
     clearTimeout(this._sharpPictureTimer);
     this._sharpPictureTimer = setTimeout(() => {
       this._restartScreencast(false);
-      if (!this._source?.shownView.hasMouse) this._pacer.waitForScrollBarToFade();
+      // Doesn't wait if a new document has moved the page to its start, as that document is still filling up.
+      if (this._documentScrolledByFinger === this._source?.page.navigation.documentNumber)
+        this._pacer.waitForScrollBarToFade();
+      this._documentScrolledByFinger = undefined;
     }, sharpPictureAfterScrollMs);
     if (!this._source.hasReducedResolution) {
       this._scrollingResolution.onScrollStart();
