@@ -34,6 +34,16 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await page.reload();
   await player.getButton("Browser").click();
   await waitForTheme("dark");
+  // Opens a page of the game by a button of the app, so that the former page has no time for the new theme.
+  await player.getButton("Close browser").click();
+  await player.getButton("Menu").click();
+  await player.getButton("Light theme").click();
+  await page.keyboard.press("Escape");
+  await page.getByText("Tap here").click();
+  await player.waitForTitle("API Keys");
+  await player.openGamePath("");
+  await player.waitForTitle("Home");
+  await waitForTheme("light");
 
   const dialog = page.getByRole("dialog");
   const searchField = page.getByRole("textbox", { name: "Find in page" });

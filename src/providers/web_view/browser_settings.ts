@@ -99,7 +99,10 @@ const settingFields = {
   useTabIcons: createStoredField("kuvo_useTabsIcons"),
   /** Whether the tab strip is hidden. */
   hideTabs: createStoredField("kuvo_hideTabs"),
-  /** "light" or "dark", as the game's website last adopted from the app; empty before its first page. */
+  /**
+   * The app's theme that the game's website has: "light" or "dark", "unsure" after a change that may not have arrived
+   * there, empty before the website's first page.
+   */
   websiteTheme: createStoredField("kuvo_websiteTheme"),
 };
 

@@ -830,14 +830,15 @@ test("keeps a change of the app's theme for the game's website until a page adop
     the("SettingsProvider").syncZendraWebTheme = isSynced;
   };
   await restartWithTheme("light");
-  expect(browser.takePendingWebThemeChange()).toBe("");
+  browser.recordWebTheme(true);
   await restartWithTheme("dark");
   await restartWithTheme("dark");
   expect(browser.pendingWebThemeChange).toBe("dark");
   setSynced(false);
   expect(browser.pendingWebThemeChange).toBe("");
   setSynced(true);
-  expect(browser.takePendingWebThemeChange()).toBe("dark");
+  expect(browser.pendingWebThemeChange).toBe("dark");
+  browser.recordWebTheme(true);
   await restartWithTheme("extraDark");
   expect(browser.pendingWebThemeChange).toBe("");
 });

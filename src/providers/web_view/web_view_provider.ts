@@ -109,12 +109,14 @@ export class WebViewProvider {
     if (!the("SettingsProvider").syncZendraWebTheme || websiteTheme === "") return "";
     return websiteTheme === this._appThemeForWebsite ? "" : this._appThemeForWebsite;
   }
-  /** Returns the theme to apply to the game's website, and records that the website has it. */
-  takePendingWebThemeChange() {
-    const theme = this.pendingWebThemeChange;
-    if (this.#browserSettings.websiteTheme !== this._appThemeForWebsite)
-      this.#browserSettings.websiteTheme = this._appThemeForWebsite;
-    return theme;
+  /**
+   * Records whether the game's website has the app's theme. If that isn't sure, the change stays pending, even if the
+   * user returns to the former theme.
+   */
+  recordWebTheme(isSure: boolean) {
+    const theme = isSure ? this._appThemeForWebsite : "unsure";
+    if (the("SettingsProvider").syncZendraWebTheme && this.#browserSettings.websiteTheme !== theme)
+      this.#browserSettings.websiteTheme = theme;
   }
   private get _appThemeForWebsite() {
     return the("ThemeProvider").currentTheme === "light" ? "light" : "dark";

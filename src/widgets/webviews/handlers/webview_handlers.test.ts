@@ -6,6 +6,7 @@ import { provide, the } from "../../../config/registry.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { resetControllersForTest, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { redirectLogTo } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
@@ -49,6 +50,7 @@ beforeEach(async () => {
     },
   };
   settings = { syncZendraWebTheme: true, darkThemeToSync: "dark" };
+  registerMock("WebViewProvider", { recordWebTheme() {} });
   controller = new WebViewController("tab");
   const tabs = { isTabUidActive: (uid: string) => uid === "uid", browserShowInForeground: false };
   WebviewHandlers.addTabStateHandler("uid", tabs, controller);

@@ -1,3 +1,5 @@
+import { runInAction } from "mobx";
+import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -104,14 +106,16 @@ export const WebviewHandlers = {
   addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
     return registerGameOrUserscriptHandlers(controller, {
       webThemeChange: (args) => {
-        if (!settings.syncZendraWebTheme) return;
-        if (args.includes("dark")) {
-          if (theme.currentTheme === "light") {
+        const isDark = args.includes("dark");
+        if (!settings.syncZendraWebTheme || !(isDark || args.includes("light"))) return;
+        // Runs as one change, so that the app doesn't send the theme back to the website. Both would otherwise switch
+        // endlessly after two quick changes, as the website also reports those that it got from the app.
+        runInAction(() => {
+          if (!isDark) theme.changeTheme("light");
+          else if (theme.currentTheme === "light")
             theme.changeTheme(settings.darkThemeToSync === "dark" ? "dark" : "extraDark");
-          }
-        } else if (args.includes("light")) {
-          theme.changeTheme("light");
-        }
+          the("WebViewProvider").recordWebTheme(true);
+        });
       },
     });
   },

@@ -1,6 +1,7 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
@@ -17,29 +18,38 @@ export function gameSessionSavingModule(page: TabPage): PageModule {
 }
 
 /**
- * Sends a change of the app's theme to the game's website: at once if a page of the game is visible, else after the
- * next page load.
+ * Runs in web pages. Switches the theme of the game's website, which then stores it. Returns whether the page already
+ * had that theme.
+ */
+function switchWebsiteTheme(gameSite: string, isDark: boolean): boolean {
+  if (location.origin !== gameSite) return false;
+  const hadTheme = document.body?.classList.contains("dark-mode") === isDark;
+  window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: { checked: isDark } }));
+  return hadTheme;
+}
+
+/**
+ * Sends a change of the app's theme to the game's website: at once to all open pages, and then to each page that loads,
+ * until one has the theme from the start. A page that is just being replaced doesn't hear the change.
  */
 export function applyAppThemeToWebsiteModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
-  const applyTheme = async () => {
-    if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
-    const theme = browser.takePendingWebThemeChange();
-    if (theme === "") return;
-    const eventDetail = JSON.stringify({ checked: theme !== "light" });
-    await page.runScript(
-      `window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${eventDetail} })); 123;`,
-    );
-  };
+  const switchTheme = (theme: "light" | "dark") =>
+    page.runScript(createPageScript(switchWebsiteTheme, platform().config.gameSite, theme === "dark"));
   const stopReaction = reaction(
-    () => page.isVisible && browser.pendingWebThemeChange !== "",
-    // Skips a page that is still loading, as it gets the theme from `onLoadStop`.
-    (isDue) => isDue && page.loadPhase === "ended" && unawaited(applyTheme(), "web theme"),
+    () => page.controller !== null && browser.pendingWebThemeChange,
+    (theme) => {
+      if (!theme) return;
+      browser.recordWebTheme(false);
+      unawaited(switchTheme(theme), "web theme");
+    },
   );
   return {
-    onLoadStop: applyTheme,
-    // Leaves the theme to the visible page, as other open pages may not pass it on.
-    onAppReloaded: async () => (page.isVisible ? applyTheme() : undefined),
+    async onLoadStop() {
+      const theme = browser.pendingWebThemeChange;
+      if (!page.isOnGame || (theme && !(await switchTheme(theme)))) return;
+      if (theme === browser.pendingWebThemeChange) browser.recordWebTheme(true);
+    },
     dispose: stopReaction,
   };
 }
