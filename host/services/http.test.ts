@@ -7,6 +7,8 @@ import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { decodeReplyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
+import { requestService } from "../../src/services/outside_service.ts";
+import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { HostCertificateProvider } from "../certificate.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
@@ -128,19 +130,27 @@ test.each([
   },
 );
 
+const keyWithSlash = "Ab1/23456789";
+const pathWithKey = `/api/${encodeURIComponent(keyWithSlash)}/faction-crimes-of-today`;
 test.each([
-  ["http://www.site.test/spies?key=abc", true],
-  ["http://other.test/closed", true],
-  ["http://other.test/spies?key=abc", false],
-  ["http://other.test/login?next=%2Fspies%3Fkey%3Dabc", false],
-])("sends the key in a service's URL to no other website: redirect to %s", async (location, isFollowed) => {
+  ["/spies?key=abc", "http://www.site.test/spies?key=abc", true],
+  ["/spies?key=abc", "http://other.test/closed", true],
+  ["/spies?key=abc", "http://other.test/spies?key=abc", false],
+  ["/spies?key=abc", "http://other.test/login?next=%2Fspies%3Fkey%3Dabc", false],
+  [pathWithKey, `http://www.site.test${pathWithKey}`, true],
+  [pathWithKey, "http://other.test/faction-crimes-of-today", true],
+  [pathWithKey, `http://other.test${pathWithKey}`, false],
+  [pathWithKey, `http://other.test/login?next=${btoa(`${keyWithSlash}/crimes`)}`, false],
+])("sends the key in a service's URL to no other website: redirect of %s to %s", async (path, location, isFollowed) => {
   const port = await startServer((_, response) =>
     requests.length > 1 ? response.end() : response.writeHead(302, { location }).end(),
   );
   for (const name of ["site.test", "www.site.test", "other.test"])
     platform.context.config.addressesByHostName[name] = `127.0.0.1:${port}`;
-  const reply = await platform.http.request({ url: "http://site.test/spies?key=abc" });
-  expect([reply.status, requests.length]).toEqual(isFollowed ? [200, 2] : [302, 1]);
+  platform.config.serviceUrls.zendrastats = "http://site.test";
+  keepOutOfLogs(keyWithSlash);
+  const { status } = await requestService("zendrastats", path);
+  expect([status, requests.length]).toEqual(isFollowed ? [200, 2] : [302, 1]);
 });
 
 test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {

@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "node:zlib";
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import { getSecretForms } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { correctClockByReply } from "../game_clock.ts";
 import { CookieJar } from "./cookie_jar.ts";
@@ -84,10 +85,10 @@ function resolveRedirectUrl(location: string, from: URL): URL {
   return from.protocol === "https:" && isSameWebsite(from, secureUrl) ? secureUrl : url;
 }
 
-/** Returns whether a URL contains the API key that the request has as a parameter of its own URL. */
-function containsKeyOfRequest(url: URL, request: HttpRequest): boolean {
-  const key = new URL(request.url).searchParams.get("key");
-  return Boolean(key) && url.href.includes(encodeURIComponent(key!));
+/** Returns whether a URL contains the API key of the request's own URL, also if it is encoded. */
+function containsKeyOfRequest({ href }: URL, { url, keyInUrl }: HttpRequest): boolean {
+  const key = keyInUrl ?? new URL(url).searchParams.get("key");
+  return Boolean(key) && getSecretForms(key!).some((form) => href.includes(form));
 }
 
 /**

@@ -2,6 +2,7 @@ import { decodeReplyText } from "../platform/http.ts";
 import type { OutsideServiceName } from "../platform/outside_service_names.ts";
 import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
+import { findSecret } from "../utils/log.ts";
 
 interface RequestOptions {
   /** JSON for a POST request. Without a body, the request is a GET. */
@@ -45,6 +46,7 @@ export async function requestService(
     body,
     timeoutMs,
     id: cancellationId,
+    keyInUrl: findSecret(path),
   });
   return { status: httpResponse.status, statusText: httpResponse.reason, text: decodeReplyText(httpResponse) };
 }

@@ -12,9 +12,8 @@ export interface LogLine {
 const encodedFormsBySecret = new Map<string, readonly string[]>();
 const logListeners = new Set<(logLine: LogLine) => void>();
 
-/** Registers a secret, which later log lines show as "***". Ignores texts of fewer than 4 characters. */
-export function keepOutOfLogs(secret: string) {
-  if (secret.length < 4 || encodedFormsBySecret.has(secret)) return;
+/** Returns the secret itself, followed by its encoded forms. */
+export function getSecretForms(secret: string): string[] {
   const encodedSecret = toBase64(new TextEncoder().encode(secret));
   // The encoded secret without its last characters, which differ if the secret is only the beginning of an encoded
   // text.
@@ -23,9 +22,13 @@ export function keepOutOfLogs(secret: string) {
     text,
     text.replaceAll("+", "-").replaceAll("/", "_"),
   ]);
-  const allForms = new Set([secret, ...base64Forms].flatMap((text) => [text, encodeURIComponent(text)]));
-  allForms.delete(secret);
-  encodedFormsBySecret.set(secret, [...allForms]);
+  return [...new Set([secret, ...base64Forms].flatMap((text) => [text, encodeURIComponent(text)]))];
+}
+
+/** Registers a secret, which later log lines show as "***". Ignores texts of fewer than 4 characters. */
+export function keepOutOfLogs(secret: string) {
+  if (secret.length >= 4 && !encodedFormsBySecret.has(secret))
+    encodedFormsBySecret.set(secret, getSecretForms(secret).slice(1));
 }
 
 /**
@@ -33,6 +36,12 @@ export function keepOutOfLogs(secret: string) {
  * ordinary sentences would reveal that the user's password is this word.
  */
 const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu}?\p{Ll}+|\p{Lu}+)$/u.test(secret);
+
+/** Returns a known secret that the text contains, also if it is encoded. Undefined: none. */
+export const findSecret = (text: string): string | undefined =>
+  [...encodedFormsBySecret].find(
+    ([secret, forms]) => !isCommonWord(secret) && [secret, ...forms].some((form) => text.includes(form)),
+  )?.[0];
 
 /** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
 export function redactSecrets(text: string): string {
