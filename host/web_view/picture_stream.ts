@@ -94,8 +94,11 @@ export class PictureStream {
   private _picturedPart: (PicturedPart & { page: Page }) | undefined;
   private readonly _scrollingResolution = new ScrollingResolution();
   private _sharpPictureTimer: NodeJS.Timeout | undefined;
-  /** Number of the document that a finger has scrolled since the last sharp picture. Undefined: none. */
-  private _documentScrolledByFinger: number | undefined;
+  /**
+   * The document on which a finger has moved since the last sharp picture, and whether the page has scrolled since.
+   * Undefined: none.
+   */
+  private _fingerMove: { document: number; hasScrolledPage: boolean } | undefined;
   /** Restarts the screencast if the engine sends no picture in time. */
   private _missingPictureTimer: NodeJS.Timeout | undefined;
 
@@ -175,8 +178,8 @@ export class PictureStream {
   onUserInput(isScrolling: boolean) {
     this._pacer.recordPageUse();
     if (isScrolling) {
-      if (!this._source?.shownView.hasMouse)
-        this._documentScrolledByFinger = this._source?.page.navigation.documentNumber;
+      if (this._source && !this._source.shownView.hasMouse)
+        this._fingerMove ??= { document: this._source.page.navigation.documentNumber, hasScrolledPage: false };
       this._reduceResolutionWhileScrolling();
     }
     this._pacer.acknowledgeDueFrames();
@@ -238,6 +241,7 @@ export class PictureStream {
     this._picturedPart = { page, pageScaleFactor, scrollOffsetX, scrollOffsetY };
     this._onPageScaleChange(pageScaleFactor);
     if (last) {
+      if (this._fingerMove) this._fingerMove.hasScrolledPage = true;
       this._pacer.recordPageUse();
       this._reduceResolutionWhileScrolling();
     }
@@ -250,10 +254,14 @@ export class PictureStream {
     clearTimeout(this._sharpPictureTimer);
     this._sharpPictureTimer = setTimeout(() => {
       this._restartScreencast(false);
-      // Doesn't wait if a new document has moved the page to its start, as that document is still filling up.
-      if (this._documentScrolledByFinger === this._source?.page.navigation.documentNumber)
+      // Doesn't wait after a tap with a slight movement, nor if a new document has moved the page to its start. The page
+      // is about to show something new then.
+      if (
+        this._fingerMove?.hasScrolledPage &&
+        this._fingerMove.document === this._source?.page.navigation.documentNumber
+      )
         this._pacer.waitForScrollBarToFade();
-      this._documentScrolledByFinger = undefined;
+      this._fingerMove = undefined;
     }, sharpPictureAfterScrollMs);
     if (!this._source.hasReducedResolution) {
       this._scrollingResolution.onScrollStart();

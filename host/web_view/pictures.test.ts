@@ -77,7 +77,7 @@ test("ends with a picture of the final page if an older picture arrives after a 
   screen.close();
 });
 
-test("holds pictures back while the scroll bar fades after a swipe, but not those of a new document", async () => {
+test("holds pictures back while the scroll bar fades after a swipe, but not after a tap or in a new document", async () => {
   const page = new FakePage();
   let pictureCount = 0;
   const socket = { send: () => queueMicrotask(() => stream.onPictureDrawn(++pictureCount, undefined)) };
@@ -107,6 +107,9 @@ test("holds pictures back while the scroll bar fades after a swipe, but not thos
   stream.onUserInput(true);
   page.navigation.documentNumber = 2;
   expect(await scrollAndCountPictures(0)).toBeGreaterThan(7);
+  expect(await scrollAndCountPictures(500)).toBeGreaterThan(7);
+  // The user taps with a slight movement, which doesn't scroll the page.
+  stream.onUserInput(true);
   expect(await scrollAndCountPictures(500)).toBeGreaterThan(7);
   stream.end();
 });
