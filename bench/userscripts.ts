@@ -44,7 +44,7 @@ async function measureMedianLoadMs(scripts: number): Promise<number> {
     const title = i % 2 ? "Gym" : "City";
     const linkPosition = await player.getWebElementPointInApp(`nav a:text-is("${title}")`);
     const start = Date.now();
-    await player.fingers.tap(linkPosition);
+    await player.tapPointRetryingIfRejected(linkPosition);
     const loadedAt = await player.page.waitForFunction(
       (wanted) => document.querySelector(".k-web .k-title")?.textContent === wanted && Date.now(),
       `${title} ran ${scripts}`,
