@@ -134,7 +134,9 @@ export class PriceFieldState {
   /** Returns whether the price is valid; otherwise also sets the field's error message. */
   checkPriceAndShowError(): boolean {
     const { alertPrice, isPriceInvalid } = this;
-    if (alertPrice === null || !isPriceInvalid) return true;
+    // An empty field with an error has refused a text. Saving it would delete the alert.
+    if (alertPrice === null) return this.errorMessage === "";
+    if (!isPriceInvalid) return true;
     if (this._isAmbiguous) this.errorMessage = `Unclear: type ${this.typedText.replace(/[.,]/, "")} or ${alertPrice}!`;
     else if (this.alertType === "gain")
       this.errorMessage = `Must be above ${formatWithMinOneDecimal(this.#currentPrice)}!`;

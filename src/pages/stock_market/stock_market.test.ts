@@ -75,6 +75,15 @@ test.each([
   expect([priceField.typedText, priceField.errorMessage]).toEqual([text, error]);
 });
 
+test("doesn't delete a set alert if the user has replaced its price by a text without a number", () => {
+  const priceField = new PriceFieldState("gain", 650, 700);
+  priceField.setTypedText("");
+  priceField.setTypedText("KEY");
+  expect(priceField.checkPriceAndShowError()).toBe(false);
+  priceField.clearText();
+  expect(priceField.checkPriceAndShowError()).toBe(true);
+});
+
 test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await createTestApp({ withLocalGame: true });
   onTestFinished(() => app.end());
