@@ -1,9 +1,9 @@
 /**
- * Reads a whole number as users type or paste it, such as "$1,250,000" or "1 250 000". Returns null for any other text,
- * also for "1.250", which some users mean as 1250.
+ * Reads a whole number as users type or paste it, such as "$1,250,000", "1 250 000" or "5%". Returns null for any other
+ * text, also for "1.250", which some users mean as 1250.
  */
 export function parseTypedInteger(text: string): number | null {
-  const digits = text.replace(/[$,\s]/g, "");
+  const digits = text.replace(/[$%,\s]/g, "");
   return /^\d+$/.test(digits) && Number.isSafeInteger(Number(digits)) ? Number(digits) : null;
 }
 
@@ -37,11 +37,11 @@ export function readTypedNumber(
 }
 
 /**
- * Removes "$", spaces and the commas between thousands: "$1,234.5" becomes "1234.5". Keeps a comma that may stand for the
- * decimal point, as in "1,5" and "1,234".
+ * Removes "$", "%", spaces and the commas between thousands: "$1,234.5" becomes "1234.5". Keeps a comma that may stand
+ * for the decimal point, as in "1,5" and "1,234".
  */
 export function removeThousandsSeparators(text: string): string {
-  const compactText = text.replace(/[$\s]/g, "");
+  const compactText = text.replace(/[$%\s]/g, "");
   const hasCommasBetweenThousands =
     /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/.test(compactText) && (text.includes("$") || /,.*[,.]/.test(compactText));
   return hasCommasBetweenThousands ? compactText.replaceAll(",", "") : compactText;
