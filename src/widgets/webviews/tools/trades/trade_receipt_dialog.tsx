@@ -5,7 +5,7 @@ import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
-import { parseTypedInteger } from "../../../../utils/typed_numbers.ts";
+import { parseTypedInteger, readTypedNumber } from "../../../../utils/typed_numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { NumberField } from "../../../common/number_field.tsx";
@@ -81,6 +81,7 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
       </p>
       {initialItems.map(({ itemId, name, price }, index) => {
         const latestItem = latestItems.current.find((item) => item.itemId === itemId && item.name === name);
+        const priceText = typedPrices.get(itemId) ?? formatInteger(latestItem?.price ?? price);
         return (
           <NumberField
             // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
@@ -94,8 +95,12 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
             }
             disabled={itemId < 1}
             helperText={itemId < 1 ? "The site gives no id for this item: its price can't be changed here." : undefined}
-            text={typedPrices.get(itemId) ?? formatInteger(latestItem?.price ?? price)}
-            onTextChange={(text) => setTypedPrices(new Map(typedPrices).set(itemId, text))}
+            text={priceText}
+            error={readTypedNumber(priceText, { emptyError: "" }).error}
+            onTextChange={(text) => {
+              setTypedPrices(new Map(typedPrices).set(itemId, text));
+              setErrorMessage("");
+            }}
           />
         );
       })}
