@@ -42,9 +42,10 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await player.getButton("Vault configuration").tap();
   await player.getButton("Initialise").tap();
   const shareField = page.getByLabel("MaraQuill's share");
-  await shareField.fill("17000000");
-  // Corrects the second digit. The cursor must stay there while the commas move.
-  for (const key of ["Home", "ArrowRight", "Delete", "2"]) await shareField.press(key);
+  await shareField.fill("179000000");
+  // Replaces "79,0" by "20". The cursor must stay there while the commas move, and pass the comma that can't be deleted.
+  for (const key of ["Home", "ArrowRight", "Delete", "Delete", "Delete", "Delete", "2", "0"])
+    await shareField.press(key);
   await player.getButton("Set").tap();
   await player.getButton("Back").tap();
   await controlGame(app.dataFolder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });

@@ -39,13 +39,14 @@ export const NumberField = ({
     value={text}
     error={error !== ""}
     helperText={error || helperText}
-    onChange={({ target }) =>
-      onTextChange(
-        parseTypedInteger(target.value) === null
-          ? target.value
-          : correctTypedText(target, addThousandsSeparators(target)),
-      )
-    }
+    onChange={({ target, nativeEvent }) => {
+      if (parseTypedInteger(target.value) === null) return onTextChange(target.value);
+      const newText = correctTypedText(target, addThousandsSeparators(target));
+      const isDeletedForward = nativeEvent instanceof InputEvent && nativeEvent.inputType === "deleteContentForward";
+      // The Delete key has removed only a separator, which is back. Moves on to the next digit.
+      if (newText === text && isDeletedForward) target.selectionStart = (target.selectionStart ?? 0) + 1;
+      onTextChange(newText);
+    }}
     onKeyDown={onEnter && createEnterHandler(onEnter)}
     slotProps={{
       htmlInput: { inputMode: "numeric", autoComplete: "off", ...inputAttributes },
