@@ -28,6 +28,9 @@ test("stores the chosen ticket and data provider, and only valid fees", () => {
     fireEvent.focus(feeField);
     fireEvent.change(feeField, { target: { value } });
   }
+  // An empty field shows the fee that applies as soon as the user leaves it.
+  fireEvent.blur(feeField);
+  expect((feeField as HTMLInputElement).value).toBe("10");
   const { travelTicket, foreignStocksDataProvider, foreignStockSellingFee } = settings;
   expect([travelTicket, foreignStocksDataProvider, foreignStockSellingFee]).toEqual(["wlt", "prometheus", 10]);
 });

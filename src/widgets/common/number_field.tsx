@@ -84,17 +84,24 @@ export function useNumberField(initialValue: number, rules: TypedNumberRules, on
  * number from before the edit applies: the user may have typed the first digits of another one.
  */
 export function useSavedNumberField(savedValue: number, rules: TypedNumberRules, saveValue: (value: number) => void) {
-  const [text, setText] = useState(() => formatInteger(savedValue));
+  /** Null: the field shows the saved number. */
+  const [typedText, setTypedText] = useState<string | null>(null);
   const valueBeforeEdit = useRef(savedValue);
+  const text = typedText ?? formatInteger(savedValue);
+  const { error } = readTypedNumber(text, rules);
   return {
     text,
-    error: readTypedNumber(text, rules).error,
+    error,
     onFocus() {
       valueBeforeEdit.current = savedValue;
     },
-    onTextChange(typedText: string) {
-      setText(typedText);
-      saveValue(readTypedNumber(typedText, rules).value ?? valueBeforeEdit.current);
+    onTextChange(newText: string) {
+      setTypedText(newText);
+      saveValue(readTypedNumber(newText, rules).value ?? valueBeforeEdit.current);
+    },
+    onBlur() {
+      // Keeps a text with an error. If the error disappeared now, the rows below would move under the finger.
+      if (error === "") setTypedText(null);
     },
   };
 }
