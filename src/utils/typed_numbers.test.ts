@@ -9,16 +9,13 @@ test.each([
   ["5 %", 5, 5],
   ["1,234.5", null, 1234.5],
   ["1.5", null, 1.5],
+  ["1,5", null, 1.5],
   ["-5", null, -5],
   ["1e3", null, null],
   ["1.5k", null, null],
   ["", null, null],
 ])("reads %j as the whole number %s and the decimal number %s", (text, integer, decimal) => {
   expect([parseTypedInteger(text), parseTypedDecimal(text)]).toEqual([integer, decimal]);
-});
-
-test("takes a single comma for the decimal point in a decimal number", () => {
-  expect(parseTypedDecimal("1,5")).toBe(1.5);
 });
 
 test.each([

@@ -1,10 +1,12 @@
 /**
  * Reads a whole number as users type or paste it, such as "$1,250,000", "1 250 000" or "5%". Returns null for any other
- * text, also for "1.250", which some users mean as 1250.
+ * text, also for "1,5" and for "1.250", which some users mean as 1250.
  */
 export function parseTypedInteger(text: string): number | null {
-  const digits = text.replace(/[$%,\s]/g, "");
-  return /^\d+$/.test(digits) && Number.isSafeInteger(Number(digits)) ? Number(digits) : null;
+  const number = text.replace(/[$%\s]/g, "");
+  if (!/^(\d+|\d{1,3}(,\d{3})+)$/.test(number)) return null;
+  const value = Number(number.replaceAll(",", ""));
+  return Number.isSafeInteger(value) ? value : null;
 }
 
 export interface TypedNumberRules {

@@ -40,7 +40,8 @@ export const NumberField = ({
     error={error !== ""}
     helperText={error || helperText}
     onChange={({ target, nativeEvent }) => {
-      if (parseTypedInteger(target.value) === null) return onTextChange(target.value);
+      // Ignores the separators, which are in the wrong places after each edit.
+      if (parseTypedInteger(target.value.replaceAll(",", "")) === null) return onTextChange(target.value);
       const newText = correctTypedText(target, addThousandsSeparators(target));
       const isDeletedForward = nativeEvent instanceof InputEvent && nativeEvent.inputType === "deleteContentForward";
       // The Delete key has removed only a separator, which is back. Moves on to the next digit.
