@@ -3,6 +3,7 @@ import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { recordGameAction } from "../../services/game_actions.ts";
 import { createTestApp } from "../../testing.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { OwnReminders } from "./own_reminders.ts";
@@ -54,4 +55,26 @@ test("fetches the status for a reminder when the app is hidden after an action i
   responses[0]!.resolve(createStatus(1));
   await firstRequest;
   expect([status.statusModel?.faction?.factionId, getStatus.mock.calls.length]).toEqual([2, 2]);
+});
+
+test("updates the reminders once after a slow response, not once for each second of waiting", async () => {
+  const app = await createTestApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  the("UserController").apiKey = "key";
+  const response = Promise.withResolvers<BarsStatusCooldownsModel>();
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(response.promise);
+  const status = the("OwnStatusController");
+  const syncReminders = vi.spyOn(status.ownReminders, "syncWithEvents").mockResolvedValue();
+  onTestFinished(status.startStatusColorRequests());
+  for (let second = 0; second < 60; second++) {
+    clock.step(1000);
+    taskTicker.runDueTasks();
+  }
+  response.resolve(createStatus(5));
+  await vi.waitFor(() => expect(status.statusModel).not.toBeNull());
+  await new Promise(setImmediate);
+  expect([getStatus.mock.calls.length, syncReminders.mock.calls.length]).toEqual([1, 1]);
 });
