@@ -236,6 +236,15 @@ test("updates the members for release reminders at most once a minute, even if t
   expect(getFaction).toHaveBeenCalledTimes(2);
 });
 
+test("requests the user's own data again in the next update after that request has failed", async () => {
+  vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValueOnce(new ApiError());
+  await war.memberUpdater.updateSilentlyIfOlderThan(0);
+  expect(war.memberUpdater.lastQuickUpdateError).not.toBeNull();
+  clock.step(15_000);
+  await war.memberUpdater.updateSilentlyIfOlderThan(15);
+  expect(war.memberUpdater.lastQuickUpdateError).toBeNull();
+});
+
 test("keeps the details of members whom a full update doesn't reach", async () => {
   const { memberId } = war.members.find(({ status }) => status.state === "Okay")!;
   await war.memberUpdater.updateMember(memberId);

@@ -127,7 +127,7 @@ export class WarMemberUpdater {
    */
   updateAllQuickly(): Promise<QuickUpdateResult> {
     if (!this._runningQuickUpdate) this.stopDisplayedRefreshRuns();
-    this.#lastUserDataRequest = new GameDataRequest(0);
+    this.#userDataResponse = undefined;
     return this._startOrJoinQuickUpdate();
   }
 
@@ -169,7 +169,7 @@ export class WarMemberUpdater {
     if (ids !== this.#attackedIds) return;
     this.#attackedIds = new Set();
     // The last response may be from before the game has listed the attacks.
-    this.#lastUserDataRequest = new GameDataRequest(0);
+    this.#userDataResponse = undefined;
     await this.#warController.whenLoaded;
     const members = [...ids].filter((id) => this.#warController.getMember(id));
     this.fetchBattleScoresIfPreferred(members);
@@ -324,7 +324,7 @@ export class WarMemberUpdater {
     this.#newMembersRefreshRun?.stop();
     this._runningQuickUpdate = null;
     this.#lastQuickUpdateRequest = new GameDataRequest(0);
-    this.#lastUserDataRequest = new GameDataRequest(0);
+    this.#userDataResponse = undefined;
     this.#lastInvalidRequestNumber = this.#lastRequestNumber;
     this.lastQuickUpdateError = null;
     this.#warController.setUserLocation("");
@@ -339,7 +339,11 @@ export class WarMemberUpdater {
         ApiCallsV1.getAttacks(),
         ApiCallsV1.getOwnPersonalStats(),
         ApiCallsV1.getOwnProfileBasic(),
-      ]);
+      ]).then((userData) => {
+        // The next update would otherwise report this error again, although the game may respond by then.
+        if (userData[2] instanceof ApiError) this.#userDataResponse = undefined;
+        return userData;
+      });
     }
     return this.#userDataResponse;
   }
