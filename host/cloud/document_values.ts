@@ -48,8 +48,6 @@ const quoteFieldName = (name: string) =>
 const isMap = (value: CloudValue): value is CloudFields =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
 
-export const getTopLevelFieldPaths = (fields: CloudFields) => Object.keys(fields).map(quoteFieldName);
-
 /** Returns the paths of all values except maps with entries. A merge only replaces the values at these paths. */
 export function getLeafFieldPaths(fields: CloudFields, parentPath = ""): string[] {
   return Object.entries(fields).flatMap(([name, value]) => {

@@ -93,7 +93,7 @@ test("updates the push token in the cloud when the browser's own service worker 
   Object.defineProperty(host, "push", { value: getBrowserForwardedPushReceiver(host.context) });
   (await openAppAndRegister("phone"))();
   const { uid } = await host.cloud.signInAnonymously();
-  await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
+  await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "merge");
 
   const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);

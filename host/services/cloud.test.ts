@@ -30,7 +30,7 @@ const createErrorBody = (message: string) => JSON.stringify({ error: { code: 400
 test("creates one user for simultaneous sign-ins and keeps that user after a restart", async () => {
   const [first, second] = await Promise.all([device.cloud.signInAnonymously(), device.cloud.signInAnonymously()]);
   expect(second).toEqual(first);
-  await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
+  await device.cloud.writeDocument("players", first.uid, { level: 3 }, "merge");
 
   const restartedHost = await startHost({ folder: device.folder });
   expect(await restartedHost.cloud.getCurrentUser()).toEqual(first);
@@ -106,22 +106,20 @@ test("stores every type of value, and supports each way of writing", async () =>
     empty: {},
     restocks: { "jap-Xyz Plushie 100%": 1, "a.b`c": 2 },
   };
-  await device.cloud.writeDocument("players", uid, allFields, "set");
+  await device.cloud.writeDocument("players", uid, allFields, "merge");
   expect(await readPlayer()).toEqual(allFields);
 
   await device.cloud.writeDocument("players", uid, { restocks: { "a.b`c": 3, d: 4 }, on: true }, "merge");
   const mergedRestocks = { "jap-Xyz Plushie 100%": 1, "a.b`c": 3, d: 4 };
   expect(await readPlayer()).toEqual({ ...allFields, on: true, restocks: mergedRestocks });
-  await device.cloud.writeDocument("players", uid, { restocks: { e: 5 } }, "update");
-  expect(await readPlayer()).toEqual({ ...allFields, on: true, restocks: { e: 5 } });
-  const writeEntries = (restocks: CloudFields) =>
-    device.cloud.writeDocument("players", uid, { restocks, on: false }, "entries");
-  await writeEntries({ "jap-Tea (50%)": 6 });
-  await writeEntries({ e: null, none: null });
+  const updateRestocks = (restocks: CloudFields) =>
+    device.cloud.writeDocument("players", uid, { restocks, on: false }, "update");
+  await updateRestocks({ "jap-Tea (50%)": 6 });
+  await updateRestocks({ "jap-Xyz Plushie 100%": null, "a.b`c": null, d: null, none: null });
   expect(await readPlayer()).toEqual({ ...allFields, on: false, restocks: { "jap-Tea (50%)": 6 } });
   await device.cloud.deleteDocument("players", uid);
   expect(await readPlayer()).toBeNull();
-  await expect(writeEntries({ e: 1 })).rejects.toMatchObject({ kind: "missing" });
+  await expect(updateRestocks({ e: 1 })).rejects.toMatchObject({ kind: "missing" });
 });
 
 test("runs operations on a document in call order, and before the user signs out", async () => {
@@ -179,7 +177,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     // Uses a different API key in each round, because the cloud may still be deleting other documents of the last one.
-    await device.cloud.writeDocument("players", uid, { apiKey: uid }, "set");
+    await device.cloud.writeDocument("players", uid, { apiKey: uid }, "merge");
     cloud.requestInterceptor = interceptRequest;
     const deletion = device.cloud.deleteDocument("players", uid);
     const signedOut = device.cloud.signOut();
@@ -195,7 +193,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
 
 test("finishes an interrupted deletion before the next write to the document, and never afterwards", async () => {
   const { uid } = await device.cloud.signInAnonymously();
-  await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "set");
+  await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "merge");
   cloud.requestInterceptor = () => true;
   const requestCount = cloud.requestedPaths.length;
   device.cloud.deleteDocument("players", uid).catch(() => undefined);
@@ -218,7 +216,7 @@ test("finishes an interrupted deletion before the next write to the document, an
 test("refuses other players' documents and ids with slashes", async () => {
   await device.cloud.signInAnonymously();
   await expect(device.cloud.readDocument("players", "somebody")).rejects.toMatchObject({ kind: "refused" });
-  await expect(device.cloud.writeDocument("stocks-main", "jap-Tea", { a: 1 }, "set")).rejects.toMatchObject({
+  await expect(device.cloud.writeDocument("stocks-main", "jap-Tea", { a: 1 }, "merge")).rejects.toMatchObject({
     kind: "refused",
   });
   expect(await device.cloud.readDocument("stocks-main", "jap-Xyz Plushie 100%")).toBeNull();
@@ -231,7 +229,7 @@ test("calls functions by name and keeps the text of their errors", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const lookUpPlayer = (currentUid: string) =>
     device.cloud.callFunction("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
-  await device.cloud.writeDocument("players", uid, { apiKey: "abc", energyNotification: true, level: 5 }, "set");
+  await device.cloud.writeDocument("players", uid, { apiKey: "abc", energyNotification: true, level: 5 }, "merge");
   expect(await lookUpPlayer(uid)).toBeNull();
   expect(await lookUpPlayer("new")).toEqual({ uid, data: { apiKey: "abc", energyNotification: true, level: 5 } });
   await expect(device.cloud.callFunction("nothing", null)).rejects.toMatchObject({

@@ -5,13 +5,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { type CloudConfig, CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { CloudIdentity, createAuthorizationHeaders } from "../cloud/cloud_identity.ts";
-import {
-  decodeFields,
-  encodeFields,
-  getLeafFieldPaths,
-  getTopLevelFieldPaths,
-  omitNullsInTopLevelMaps,
-} from "../cloud/document_values.ts";
+import { decodeFields, encodeFields, getLeafFieldPaths, omitNullsInTopLevelMaps } from "../cloud/document_values.ts";
 import { PendingDocumentDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
@@ -56,9 +50,6 @@ export function createCloudService(context: HostContext): Cloud {
       await pendingDeletions.deleteIfPending(name);
       return work();
     });
-  const commitWrite = async (url: string, name: string, write: JsonWritable) => {
-    await enqueueDocumentTask(name, () => sendAsUser(`${url}:commit`, { writes: [write] }));
-  };
   const retryDeletions = () => unawaited(pendingDeletions.retryAll(), "former player");
   if (context.config.cloud) retryDeletions();
 
@@ -108,16 +99,14 @@ export function createCloudService(context: HostContext): Cloud {
       const document = documentResult?.object("found", undefined);
       return document ? decodeFields(document.object("fields", undefined)) : null;
     },
-    async writeDocument(collection, id, fields, how) {
+    async writeDocument(collection, id, fields, mode) {
       const { url, name } = locateDocument(collection, id);
-      const documentUpdate = {
-        name,
-        fields: encodeFields(how === "entries" ? omitNullsInTopLevelMaps(fields) : fields),
+      const write = {
+        update: { name, fields: encodeFields(omitNullsInTopLevelMaps(fields)) },
+        updateMask: { fieldPaths: getLeafFieldPaths(fields) },
+        currentDocument: mode === "merge" ? undefined : { exists: true },
       };
-      if (how === "set") return commitWrite(url, name, { update: documentUpdate });
-      const fieldPaths = how === "update" ? getTopLevelFieldPaths(fields) : getLeafFieldPaths(fields);
-      const currentDocument = how === "merge" ? undefined : { exists: true };
-      await commitWrite(url, name, { update: documentUpdate, updateMask: { fieldPaths }, currentDocument });
+      await enqueueDocumentTask(name, () => sendAsUser(`${url}:commit`, { writes: [write] }));
     },
     async deleteDocument(collection, id) {
       const { name } = locateDocument(collection, id);

@@ -12,7 +12,8 @@ export interface CloudDocument {
 
 export interface DocumentWrite {
   update?: { name: string; fields?: WireFields };
-  updateMask?: { fieldPaths?: string[] };
+  /** Fields and map entries to write. Those that `update` lacks are removed. */
+  updateMask?: { fieldPaths: string[] };
   /** With `exists`, the change fails if there is no such document yet. */
   currentDocument?: { exists?: boolean };
   delete?: string;
@@ -64,14 +65,11 @@ export function applyWrite(
     throw new CloudError(404, "NOT_FOUND", `No document to update: ${write.update.name}`);
   }
   const sentFields = write.update.fields ?? {};
-  const mask = write.updateMask?.fieldPaths;
-  const fields = mask
-    ? mask
-        .map(splitFieldPath)
-        .reduce(
-          (now, fieldPath) => copyWithValueAtPath(now, fieldPath, getValueAtPath(sentFields, fieldPath)),
-          old?.fields ?? {},
-        )
-    : sentFields;
+  const fields = write
+    .updateMask!.fieldPaths.map(splitFieldPath)
+    .reduce(
+      (now, fieldPath) => copyWithValueAtPath(now, fieldPath, getValueAtPath(sentFields, fieldPath)),
+      old?.fields ?? {},
+    );
   documents.set(path, { fields, createTime: old?.createTime ?? updateTime, updateTime });
 }

@@ -7,9 +7,6 @@ export type CloudValue = null | boolean | number | string | Date | CloudValue[] 
 /** The fields of a document in the cloud, by name. */
 export type CloudFields = { [key: string]: CloudValue };
 
-/** How a write treats the fields that the document already has: see `writeDocument`. */
-export type DocumentWriteMode = "merge" | "update" | "entries" | "set";
-
 /** The cloud project or its local stand-in. The event "cloud.user" reports sign-ins and sign-outs. */
 export interface Cloud {
   /** Prepares the cloud services. May be called again. Rejects with "notConfigured" if the cloud is off. */
@@ -26,11 +23,10 @@ export interface Cloud {
    */
   readDocument(collection: string, id: string): Promise<CloudFields | null>;
   /**
-   * Writes fields of a document. `set` replaces the whole document. `merge` keeps other fields, and other entries of
-   * maps. `update` keeps other fields, but replaces maps as a whole. `entries` works like `merge`, and a null in a map
-   * removes that entry. `update` and `entries` reject with "missing" if the document doesn't exist.
+   * Writes fields of a document. Keeps its other fields, and the other entries of maps. A null in a map removes that
+   * entry. If the document doesn't exist, `merge` creates it, and `update` rejects with "missing".
    */
-  writeDocument(collection: string, id: string, fields: CloudFields, mode: DocumentWriteMode): Promise<void>;
+  writeDocument(collection: string, id: string, fields: CloudFields, mode: "merge" | "update"): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
   /** Returns the value at a path of the realtime database. Null: there is no value. Rejects after 4 s. */
   readRealtimeValue(path: string): Promise<unknown>;

@@ -484,7 +484,7 @@ export class FirestoreHelper {
     for (const change of this._unconfirmedChanges) {
       const fields = change.getFields(user);
       if (this._hasCloudUserWithAllAlerts)
-        unawaited(platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, "entries"), "alerts");
+        unawaited(platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, "update"), "alerts");
       user = applyDocumentChange(user, change);
     }
     if (!this._hasCloudUserWithAllAlerts) this._saveLocalCopy(user);
@@ -512,7 +512,7 @@ export class FirestoreHelper {
       playersCollectionName,
       this.#uid || (await this.getCloudUserIdOrThrow()),
       fields,
-      "entries",
+      "update",
     );
   }
 
