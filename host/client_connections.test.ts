@@ -179,7 +179,7 @@ test("reports a stalled connection within seconds of user input, until a message
   const sendNow = hostSocket.send.bind(hostSocket);
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
-  client.checkConnectionAfterInput();
+  client.handleUserInput();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
   expect(client.isHostSlowStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
@@ -259,7 +259,7 @@ test("compares the clocks again after the user has set this device's clock", asy
     vi.restoreAllMocks();
     clock.reset();
   });
-  client.checkConnectionAfterInput();
+  client.handleUserInput();
   await expect.poll(() => Math.round(clock.offsetMs / 1000)).toBe(-3600);
 });
 

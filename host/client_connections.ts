@@ -142,7 +142,7 @@ export class ClientConnections {
       clearTimeout(identificationTimer);
       if (Array.isArray(message) && message[0] === "hello") {
         session = this._startOrResumeSession(message[1], socket, browser);
-        // A client without a connection still sounds the chain watcher, and must do so after a reload, too.
+        // The client has sounded the chain watcher without a connection. The watcher stays on if the client reloads now.
         if (!message[1].isNewlyLoaded) this._storeWatchedTime();
       } else socket.close();
     });

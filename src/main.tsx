@@ -67,7 +67,7 @@ async function startClient() {
   document.addEventListener("visibilitychange", onVisibilityChange);
   if (document.hidden) onVisibilityChange();
   for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(eventType, () => hostConnection.checkConnectionAfterInput(), {
+    window.addEventListener(eventType, () => hostConnection.handleUserInput(), {
       capture: true,
       passive: true,
     });

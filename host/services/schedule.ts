@@ -39,7 +39,7 @@ interface EntryKindHandler<T> extends EntryKindOptions<T> {
 
 /** Maximum time between two checks for due entries. A longer timer could be hours late, as timers stop during sleep. */
 const maxCheckIntervalMs = 5000;
-/** How long before they are due entries are updated. Longer than the check interval, so that they still come in time. */
+/** Entries are updated this long before their time. Longer than the check interval, so that they aren't late. */
 const updateLeadMs = 10_000;
 /** An entry that is delivered with a longer delay counts as late. */
 const maxOnTimeDelayMs = 10_000;

@@ -218,10 +218,10 @@ export class HostConnection {
     return true;
   }
 
-  /** Checks the connection after user input, so that the user learns soon if the host doesn't answer. */
-  checkConnectionAfterInput() {
-    const now = Date.now();
+  /** Call this for all user input. Checks the connection, so that the user learns soon if the host doesn't answer. */
+  handleUserInput() {
     this.lastInputAt = performance.now();
+    const now = Date.now();
     if (
       this.stateStream.value !== "open" ||
       this._slowHostTimer !== undefined ||

@@ -14,7 +14,7 @@ export interface HttpRequest {
   id?: string;
   /** Whether a web page's script makes the request. Local addresses are then refused, also after redirects. */
   isFromWebPage?: boolean;
-  /** API key in the URL, if not in its parameter "key". No redirect takes the key to another website. */
+  /** API key that the URL contains outside its parameter "key". Redirects never send it to another website. */
   keyInUrl?: string;
   /** Whether to refuse redirects from https to http, where others could change the response. */
   refusesInsecureRedirects?: boolean;

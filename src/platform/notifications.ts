@@ -24,7 +24,7 @@ export interface NotificationChannel {
 export interface NotificationAction {
   id: string;
   title: string;
-  /** Label of a text field. If set, the user can type a reply in the app. */
+  /** If set, the action lets the user type a reply in the app. Devices don't show such an action. */
   inputLabel?: string;
   /** Whether a tap on the action brings the app to the front. */
   opensApp?: boolean;

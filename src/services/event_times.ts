@@ -90,7 +90,10 @@ export const postponableEventTimeGetters = {
   (profile: ProfileWithEventTimes, chosenLevel?: number) => SecondsOrUnknown
 >;
 
-/** Returns whether an event is no longer coming that its reminder announces: a release, or the start of a race. */
+/**
+ * Returns whether a reminder would announce something that is over: the user has left hospital or jail, or no longer
+ * waits for a race.
+ */
 export const isAnnouncedEventOver = ({ name }: PostponableOwnEvent, profile: ProfileWithEventTimes) =>
   (name === "hospital" || name === "jail" || name === "raceStart") && postponableEventTimeGetters[name](profile) === 0;
 

@@ -50,7 +50,7 @@ export function describeHostError(error: unknown): string {
   return hasErrorKind(error, "timeout") ? noHostResponseMessage : errorText(error);
 }
 
-/** Number of the present connection to the host. */
+/** How often this client has connected to the host. Tells a new connection from the one that a change was sent by. */
 let connectionNumber = 0;
 
 /**

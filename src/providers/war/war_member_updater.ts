@@ -33,7 +33,10 @@ import {
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
-/** Minimum time between quick updates after fights beside the roster, for each faction. */
+/**
+ * While the game is open beside the roster, each faction adds this to the minimum time between quick updates, as each
+ * costs a request.
+ */
 const minSecondsPerFactionBesideGame = 3;
 /** Maximum age of the user's own data when an update uses it again. */
 const maxUserDataAgeSeconds = 30;

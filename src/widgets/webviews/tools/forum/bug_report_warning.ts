@@ -5,7 +5,7 @@ import type { PageModule, TabPage } from "../../page/page_module.ts";
 
 const bugForumPattern = /[&/]f=19(?!\d)/;
 
-/** Returns true only once in each document, which outlives the app's client. */
+/** Returns true only once in each document, also if the app is reloaded meanwhile. */
 const returnTrueOnceScript = `(() => {
   const app = (window.__zendrakuvo ??= {});
   return !app.isBugWarningShown && (app.isBugWarningShown = true);
