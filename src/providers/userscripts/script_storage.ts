@@ -51,18 +51,15 @@ export const userScriptListStorage = {
     }
   },
 
-  /** Saves the backup file unless it already has this text, as the text of many scripts takes a phone seconds to send. */
-  async saveBackupIfOutdated(text: string) {
-    const checksum = await platform()
-      .files.getChecksum("documents", userScriptListBackupPath)
-      .catch(() => null);
-    if (checksum !== computeChecksum(text)) await this.saveBackup(text);
-  },
-
-  /** Saves the backup file. Errors are only reported; never rejects. */
+  /**
+   * Saves the backup file unless it already has this text, as a phone needs seconds to send the text of many scripts.
+   * Errors are only reported; never rejects.
+   */
   async saveBackup(text: string) {
+    const { files } = platform();
     try {
-      await platform().files.write("documents", userScriptListBackupPath, text);
+      const checksum = await files.getChecksum("documents", userScriptListBackupPath);
+      if (checksum !== computeChecksum(text)) await files.write("documents", userScriptListBackupPath, text);
     } catch (error) {
       logScriptMessage(`📜❌ Error writing backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);

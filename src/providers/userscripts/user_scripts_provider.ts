@@ -142,7 +142,7 @@ export class UserScriptsProvider {
     if (text !== null) {
       try {
         this._setLoadedScripts(parseScripts(text), "loadPreferencesAndScripts-existing");
-        unawaited(userScriptListStorage.saveBackupIfOutdated(this._toJsonText()), "scripts backup");
+        unawaited(userScriptListStorage.saveBackup(this._toJsonText()), "scripts backup");
         logScriptMessage(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
         return;
       } catch (error) {
