@@ -344,13 +344,7 @@ export class FirestoreHelper {
   async uploadLastActiveTimeAndTokensToFirebase(lastActiveMs: number): Promise<boolean> {
     const { apiKey } = the("UserController");
     try {
-      const fields = { lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) };
-      await platform().cloud.writeDocument(
-        playersCollectionName,
-        this.#uid || (await this.getCloudUserIdOrThrow()),
-        fields,
-        "update",
-      );
+      await this._writeFieldsToDocument({ lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) });
       return true;
     } catch (error) {
       log(`Error in uploadLastActiveTime: ${errorText(error)}`);
