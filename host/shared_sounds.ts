@@ -2,11 +2,11 @@ import type { HostServices } from "../src/platform/host_services.ts";
 import { isWatcherKey, readWatcherState, type SharedSounds, watcherStateKey } from "../src/platform/shared_sounds.ts";
 import { clock } from "../src/utils/clock.ts";
 
-/** Key of when a client last sounded the chain watcher, in epoch milliseconds. */
+/** Key under which the host stores when a client last sounded the chain watcher, in epoch milliseconds. */
 const watchedAtKey = "kuvo_watchedAt";
 /**
- * Time without any client after which the chain watcher is off. The host needs up to a minute to notice that a phone has
- * fallen asleep.
+ * Time without an open client after which the host switches the chain watcher off. The host needs up to a minute to
+ * notice that a phone has fallen asleep.
  */
 const maxUnwatchedMs = 120_000;
 

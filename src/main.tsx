@@ -148,7 +148,7 @@ function onBack({ lastTouchedOrFocusedElement, isFromEscapeKey }: BackRequestDet
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
-  // This screen covers the section and its menu.
+  // The recovery screen covers the section and its menu.
   if (atSection && the("AuthRecovery").recoveryScreen) return true;
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
   if (atSection) settings.openDrawerRequests.emitInMicrotask("back");

@@ -51,7 +51,7 @@ export function createChatService(context: HostContext): Chat {
   const http = createHttpService(context);
   const secretStore = getPrivateFileSecretStore(context);
   const playerQueue = new KeyedQueue();
-  /** Whether the chat service has confirmed each of the clients' replies, by when they were sent. */
+  /** Whether the chat service has confirmed each reply, by the time at which the client has sent it. */
   const confirmationsBySendTime = new Map<number, Promise<boolean>>();
   let connectedPlayerId = 0;
 

@@ -95,8 +95,8 @@ export class PictureStream {
   private readonly _scrollingResolution = new ScrollingResolution();
   private _sharpPictureTimer: NodeJS.Timeout | undefined;
   /**
-   * The document on which a finger has moved since the last sharp picture, and whether the page has scrolled since.
-   * Undefined: none.
+   * Set if a finger has moved on the page since the last sharp picture: the number of the document, and whether the page
+   * has scrolled.
    */
   private _fingerMove: { document: number; hasScrolledPage: boolean } | undefined;
   /** Restarts the screencast if the engine sends no picture in time. */

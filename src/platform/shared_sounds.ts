@@ -7,7 +7,7 @@ import type { KeyValueStore } from "./stores.ts";
 export interface SharedSounds {
   /** See `watcherStateKey`. */
   watcherState: readonly string[];
-  /** All settings whose key is an `isWatcherKey`. */
+  /** The chain watcher's settings, see `isWatcherKey`. */
   watcherSettings: readonly [key: string, value: unknown][];
   /** Notifications of alarms that ring until the user stops them. */
   alarms: ShownNotification[];

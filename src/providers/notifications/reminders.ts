@@ -10,7 +10,8 @@
  *     <ReminderButton reminders={releases} eventId={playerId} eventName="release" />
  *     releases.syncWithEvents();
  *
- * No client may be open when a reminder is due. The host then asks for the `checkedEvent` in its content.
+ * Before the host shows a reminder, it requests the current time of the `checkedEvent` in the reminder's content, as no
+ * client may have been open for hours.
  *
  * Changes that the user makes while the host is unavailable are queued in `reminder_queue.ts`, also over a reload.
  */
@@ -67,8 +68,8 @@ export interface ReminderContent {
   /** Data that decides which page a tap on the notification opens. */
   payload: string;
   /**
-   * The event for which the host asks before it shows the reminder. Null only if neither the user nor anybody else can
-   * change the event's time.
+   * The event whose time the host requests before it shows the reminder. Null only if neither the user nor anybody else
+   * can change that time.
    */
   checkedEvent: CheckedReminderEvent | null;
   createChannel(vibration: VibrationModifier): NotificationChannel;
