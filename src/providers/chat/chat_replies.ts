@@ -29,8 +29,8 @@ export interface ChatReply extends AnsweredMessage {
 }
 
 const isBlank = ({ replyText }: ChatReply) => replyText.trim() === "";
-const isDialogOpen = (channelUrl: string) =>
-  the("Navigation").dialogs.some(
+const findReplyDialog = (channelUrl: string) =>
+  the("Navigation").dialogs.find(
     ({ name, props }) => name === "ChatReplyDialog" && "channelUrl" in props && props.channelUrl === channelUrl,
   );
 
@@ -76,7 +76,7 @@ export class ChatReplies {
   /** The replies that wait until the user goes on writing, by the URL of their chat. Empty while nobody is signed in. */
   get unsentReplies(): readonly (readonly [channelUrl: string, ChatReply])[] {
     if (the("UserController").playerId === 0) return [];
-    return this._typedReplies.filter(([channelUrl, { state }]) => state !== "sending" && !isDialogOpen(channelUrl));
+    return this._typedReplies.filter(([channelUrl, { state }]) => state !== "sending" && !findReplyDialog(channelUrl));
   }
 
   /** Opens the dialog for a reply to this message, with what the user has typed in the same chat before. */
@@ -85,9 +85,13 @@ export class ChatReplies {
     const { replyText = "", state = "typing", sentAt = 0 } = this.getReply(channelUrl) ?? {};
     const openState = state === "put aside" ? "typing" : state;
     this._setReply(channelUrl, { notificationId, title, body, replyText, state: openState, sentAt });
-    await the("Navigation").openDialog("ChatReplyDialog", { channelUrl });
-    // A second tap resolves at once, while the dialog of the first one is open.
-    if (!isDialogOpen(channelUrl)) this._putAside(channelUrl);
+    const { dialogs, closeDialogById, openDialog } = the("Navigation");
+    const openedDialog = findReplyDialog(channelUrl);
+    // Opens a dialog anew that another one covers. The user would otherwise type the reply in the wrong chat.
+    if (openedDialog && openedDialog !== dialogs.at(-1)) closeDialogById(openedDialog.id);
+    await openDialog("ChatReplyDialog", { channelUrl });
+    // After a second tap, the dialog is still open.
+    if (!findReplyDialog(channelUrl)) this._putAside(channelUrl);
   }
   setReplyText(channelUrl: string, replyText: string) {
     this._setReply(channelUrl, { ...this.getReply(channelUrl)!, replyText, state: "typing" });
@@ -119,13 +123,13 @@ export class ChatReplies {
     const isSamePlayer = createSamePlayerCheck();
     const isConfirmed = await outcome;
     const reply = this.getReply(channelUrl);
-    // Keeps a deleted text that the user has restored meanwhile.
+    // The outcome is known already if the user has signed out and in again meanwhile, which asks for it a second time.
     if (reply?.state !== "sending" || !isSamePlayer()) return isConfirmed;
     this._setReply(
       channelUrl,
       isConfirmed ? { ...reply, replyText: "", state: "typing" } : { ...reply, state: "unconfirmed" },
     );
-    if (!isDialogOpen(channelUrl)) {
+    if (!findReplyDialog(channelUrl)) {
       if (isConfirmed) showMessageSentToast();
       else this._showUnconfirmedReply(channelUrl);
     }

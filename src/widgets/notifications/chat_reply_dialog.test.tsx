@@ -86,6 +86,16 @@ test("leaves the field alone in which the user types when the chat refuses an ea
   ]);
 });
 
+test("opens the reply in front that the user asks for, also if another one covers it", async () => {
+  await openReply("faction-1", "Ann");
+  await openReply("private-1", "Bo");
+  await openReply("faction-1", "Cleo");
+  type(await getField("Cleo"), "I do");
+  tap("Close");
+  await getField("Bo");
+  expect(the("ChatReplies").unsentReplies).toMatchObject([["faction-1", { title: "Cleo", replyText: "I do" }]]);
+});
+
 test("keeps what the user has typed in a chat until they delete it, and restores it if that was a mistake", async () => {
   await openReply("faction-1", "Ann");
   type(await getField("Ann"), "On my ");
