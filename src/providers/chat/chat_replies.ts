@@ -99,11 +99,18 @@ export class ChatReplies {
   deleteReplyText(channelUrl: string) {
     const deletedReply = this.getReply(channelUrl)!;
     this._setReply(channelUrl, { ...deletedReply, replyText: "" });
-    const restoreText = () => {
-      const laterText = this.getReply(channelUrl)?.replyText ?? "";
-      this._setReply(channelUrl, { ...deletedReply, replyText: deletedReply.replyText + laterText });
+    const restoreText = async () => {
+      // Keeps a text that the user has typed since, unless the chat has confirmed it.
+      await when(() => this.getReply(channelUrl)?.state !== "sending");
+      const reply = this.getReply(channelUrl);
+      // Another player has signed in.
+      if (!reply) return;
+      const { replyText, state } = deletedReply;
+      const restoredText = reply.replyText ? `${replyText.trimEnd()} ${reply.replyText}` : replyText;
+      this._setReply(channelUrl, { ...reply, replyText: restoredText, state });
     };
-    showToast({ text: "Your reply was deleted", seconds: 6, action: { text: "Undo", run: restoreText } });
+    const action = { text: "Undo", run: () => unawaited(restoreText, "deleted reply") };
+    showToast({ text: "Your reply was deleted", seconds: 6, action });
   }
 
   /** Sends a reply, and returns whether the chat has confirmed it. */

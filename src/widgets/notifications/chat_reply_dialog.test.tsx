@@ -109,8 +109,18 @@ test("keeps what the user has typed in a chat until they delete it, and restores
   expect(field.value).toBe("");
   type(field, "way");
   act(() => toasts.at(-1)!.action!.run());
-  expect(field.value).toBe("On my way");
+  await waitFor(() => expect(field.value).toBe("On my way"));
+
+  // The user restores a text while the chat receives the next one.
+  const response = Promise.withResolvers<boolean>();
+  sendMessageWithoutToast.mockReturnValueOnce(response.promise);
+  tap("Clear");
+  type(field, "See you");
+  tap("Send");
   await closeDialog();
+  act(() => toasts.at(-1)!.action!.run());
+  await act(async () => response.resolve(true));
+  await screen.findByText("On my way");
   tap("Delete your reply to Bo");
   expect(screen.queryByText("On my way")).toBeNull();
 });
