@@ -166,6 +166,7 @@ export class ChatReplies {
     const reply = this.getReply(channelUrl)!;
     showToast({
       text: "Your reply is kept as a draft in your notifications",
+      subject: "kept reply",
       seconds: 6,
       action: { text: "Go on writing", run: () => unawaited(this.openReply(channelUrl, reply), "reply") },
     });
