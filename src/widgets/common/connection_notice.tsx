@@ -165,7 +165,12 @@ interface NoticeWithButtonProps {
  */
 function NoticeWithButton({ buttonText, onClick, children }: NoticeWithButtonProps) {
   return (
-    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72, zIndex: 1200 }}>
+    <div
+      className="k-lost k-fault"
+      {...getLayoutPartAttribute("uncoveredButtons")}
+      role="status"
+      style={{ top: "auto", bottom: 72, zIndex: 1200 }}
+    >
       {children}
       <button type="button" onClick={onClick}>
         {buttonText}
