@@ -136,10 +136,8 @@ export class ChatReplies {
       channelUrl,
       isConfirmed ? { ...reply, replyText: "", state: "typing" } : { ...reply, state: "unconfirmed" },
     );
-    if (!findReplyDialog(channelUrl)) {
-      if (isConfirmed) showMessageSentToast();
-      else this._showUnconfirmedReply(channelUrl);
-    }
+    if (isConfirmed) showMessageSentToast();
+    else if (!findReplyDialog(channelUrl)) this._showUnconfirmedReply(channelUrl);
     return isConfirmed;
   }
 
