@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find, findCreatedInstance, the } from "../../config/registry.ts";
 import type { Chat } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
@@ -51,17 +51,21 @@ function getMinutesBetweenTimeZones(localTimeZone: string, otherTimeZone: string
 export const showMessageSentToast = () => showToast({ text: "Your message was sent!", color: toastPalette.green });
 /**
  * Shows a message that the chat service hasn't confirmed, with a button to send it again. Returns a function that closes
- * the toast.
+ * the toast. It closes by itself when the user signs out, as the next player could read the message and send it under
+ * their own name.
  */
-export function showUnconfirmedMessageToast(text: string, resend: () => void, onClosed?: () => void): () => void {
-  return showToast({
+export function showUnconfirmedMessageToast(text: string, resend: () => void, onDismissed?: () => void): () => void {
+  const isSamePlayer = createSamePlayerCheck();
+  const closeToast = showToast({
     title: "The chat hasn't confirmed your message",
     text: `\n${text}`,
     color: toastPalette.red,
     seconds: null,
     action: { text: "Send again", run: resend },
-    onClosed,
+    onClosed: () => isSamePlayer() && onDismissed?.(),
   });
+  void when(() => !isSamePlayer(), closeToast);
+  return closeToast;
 }
 
 /**
@@ -515,10 +519,8 @@ export class SendbirdController {
     const isSamePlayer = createSamePlayerCheck();
     const isConfirmed = await this.sendMessageWithoutToast(channelUrl, text);
     const resend = async () => {
-      if (isSamePlayer() && (await this.sendMessage(channelUrl, text))) showMessageSentToast();
+      if (await this.sendMessage(channelUrl, text)) showMessageSentToast();
     };
-    // Shows no toast if another player has signed in meanwhile, who could read the message and send it under their own
-    // name.
     if (!isConfirmed && isSamePlayer()) showUnconfirmedMessageToast(text, () => unawaited(resend(), "chat"));
     return isConfirmed;
   }

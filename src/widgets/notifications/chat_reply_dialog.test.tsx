@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { ChatReplies } from "../../providers/chat/chat_replies.ts";
@@ -84,6 +85,27 @@ test("leaves the field alone in which the user types when the chat refuses an ea
     ["private-1", "At nine"],
     ["faction-1", "I bring t"],
   ]);
+});
+
+test("hides an unconfirmed reply while the user is signed out", async () => {
+  const user = registerMock("UserController", observable({ playerId: 7 }));
+  const setPlayerId = (playerId: number) =>
+    act(async () => {
+      runInAction(() => Object.assign(user, { playerId }));
+      await the("ChatReplies").showInterruptedReplies();
+    });
+  const response = Promise.withResolvers<boolean>();
+  sendMessageWithoutToast.mockReturnValueOnce(response.promise);
+  await openReply("private-1", "Ann");
+  type(await getField("Ann"), "At nine");
+  tap("Send");
+  await closeDialog();
+  await act(async () => response.resolve(false));
+  await setPlayerId(0);
+  toasts[0]!.onClosed!();
+  expect([toasts.length, closedToastTexts]).toEqual([1, ["\nAt nine"]]);
+  await setPlayerId(7);
+  expect(toasts[1]!.text).toBe("\nAt nine");
 });
 
 test("opens the reply in front that the user asks for, also if another one covers it", async () => {
