@@ -122,11 +122,8 @@ export async function updateDueReminder<T extends ScheduledNotification | Alarm>
     }),
   );
   const now = clock.now();
-  if (due === null) {
-    // The event has happened as planned, and only the reminder is late.
-    if (reminder.due <= now) return dueReminder;
-    return texts ? replaceTexts(dueReminder, texts) : null;
-  }
+  // A late reminder without new texts is still true: its event has happened as planned.
+  if (due === null) return texts || reminder.due <= now ? replaceTexts(dueReminder, texts) : null;
   const updatedReminder = replaceTexts(dueReminder, texts);
   const newTime = due - (reminder.due - at);
   if (newTime < Math.max(at, now) + minPostponementMs) return updatedReminder;

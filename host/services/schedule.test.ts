@@ -297,11 +297,22 @@ const rangersAttack: CheckedReminderEvent = { name: "rangersAttack" };
 const minutesToLevel3 = 90;
 /** All events are planned for two minutes after noon. The reminders come a minute earlier. */
 test.each<
-  [string, CheckedReminderEvent, { state?: string; until?: number; attackAt?: number }, number | string | null]
+  [
+    string,
+    CheckedReminderEvent,
+    { state?: string; until?: number; attackAt?: number; checkedAt?: number },
+    number | string | null,
+  ]
 >([
   ["a player's release hasn't changed", release, { state: "Hospital", until: 2 }, "Planned"],
   ["a player was beaten again", release, { state: "Hospital", until: 108 }, 107],
   ["a player left hospital early", release, { state: "Okay" }, "Foe has already left hospital. Now: Okay"],
+  [
+    "a player left hospital while the computer slept",
+    release,
+    { state: "Okay", checkedAt: 15 },
+    "Foe has already left hospital. Now: Okay",
+  ],
   [
     "a player left hospital and is in jail",
     release,
@@ -313,7 +324,7 @@ test.each<
   ["an attack on bosses hasn't changed", rangersAttack, { attackAt: 2 }, "Order: Drizzle"],
   ["an attack on bosses was postponed", rangersAttack, { attackAt: 20 }, 19],
   ["an attack on bosses was cancelled", rangersAttack, { attackAt: undefined }, null],
-])("tells the truth if %s", async (_, checkedEvent, { state, until = 0, attackAt }, expected) => {
+])("tells the truth if %s", async (_, checkedEvent, { state, until = 0, attackAt, checkedAt = 1 }, expected) => {
   const toSeconds = (minutes: number) => (noon + minutes * minute) / 1000;
   const status = { state, until: until && toSeconds(until), description: state };
   const target = targetModelFromJson(JSON.stringify({ player_id: 101, name: "Foe", status }));
@@ -334,7 +345,7 @@ test.each<
     body: new TextEncoder().encode(JSON.stringify(schedule)),
   });
   await scheduleReminder("key", checkedEvent, minute);
-  clock.step(minute);
+  clock.step(checkedAt * minute);
   const getShownBodies = async () => (await device.notifications.getShownNotifications()).map(({ body }) => body);
   await vi.waitFor(async () =>
     expect([await getPendingMinutes(), await getShownBodies()]).toEqual([
