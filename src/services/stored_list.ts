@@ -1,6 +1,6 @@
 import type { ValueType } from "../models/record.ts";
 import { platform } from "../platform/platform.ts";
-import { type JsonValue, listOrUndefined, readJson, writeJson } from "../utils/exact_json.ts";
+import { type JsonValue, listOrUndefined, readJson, toPlainValue, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 
 /**
@@ -12,6 +12,17 @@ export async function saveUnreadableTextToFile(name: string, text: string) {
     await platform().storageProblemReporter.backUpUnreadableData(name, text);
   } catch (error) {
     log(`${name} could not be put aside: ${errorText(error)}`);
+  }
+}
+
+/** Reads a setting that is stored as JSON text. A damaged text is saved to a file and gives null, as an empty one does. */
+export async function parseStoredJsonSavingUnreadable<T>(name: string, text: string): Promise<T | null> {
+  if (text === "") return null;
+  try {
+    return toPlainValue(readJson(text)) as T;
+  } catch {
+    await saveUnreadableTextToFile(name, text);
+    return null;
   }
 }
 

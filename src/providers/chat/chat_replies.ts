@@ -3,8 +3,9 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { ListSaver } from "../../services/list_saver.ts";
 import { prefs } from "../../services/prefs.ts";
+import { parseStoredJsonSavingUnreadable } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
-import { readJson, toPlainValue, writeJson } from "../../utils/exact_json.ts";
+import { writeJson } from "../../utils/exact_json.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
@@ -52,9 +53,12 @@ export class ChatReplies {
     makeAutoObservable<this, "_repliesByChannelUrl">(this, { _repliesByChannelUrl: observableRef }, { autoBind: true });
   }
   private async _load() {
-    const storedReplies = readJson(await prefs.getChatReplies());
+    const storedReplies = await parseStoredJsonSavingUnreadable<Record<string, ChatReply>>(
+      "chat_replies_unreadable",
+      await prefs.getChatReplies(),
+    );
     runInAction(() => {
-      this._repliesByChannelUrl = toPlainValue(storedReplies) as Record<string, ChatReply>;
+      this._repliesByChannelUrl = storedReplies ?? {};
     });
   }
 

@@ -169,6 +169,15 @@ test.each([
   expect(repliesAfterReload.getReply("faction-1")!.replyText).toBe(keptText);
 });
 
+test("lets the user reply although their stored replies are damaged, and saves those in a file", async () => {
+  await prefs.setChatReplies("{damaged");
+  const replies = new ChatReplies();
+  void replies.openReply("faction-1", { notificationId: 1, title: "Ann", body: "Who joins?" });
+  await waitFor(() => expect(replies.getReply("faction-1")?.title).toBe("Ann"));
+  const unreadableFile = await app.files.read("documents", "backup/chat_replies_unreadable.txt");
+  expect(new TextDecoder().decode(unreadableFile!)).toBe("{damaged");
+});
+
 test("offers a reply that the user went on writing without a connection after another device has sent it", async () => {
   onTestFinished(() => setReplacedTexts([]));
   await prefs.setAlternativeKeysPlayer(7);
