@@ -58,19 +58,18 @@ export function resumeTapBlockingBeforeReordering(list: Element) {
 export function startBlockingTapsOnMovedItems() {
   let layoutPositions = new Map<Element, LayoutPosition>();
   const scrollPositions = new WeakMap<Element, number>();
-  const blockedUntil = new WeakMap<Element, number>();
+  const unblockTimers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
   let isCheckScheduled = false;
   let isUserAction = false;
 
   const blockTapsOnItem = (item: HTMLElement) => {
     const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + movedCardTapBlockMs : movedCardTapBlockMs;
     const ms = item.closest(scrollerSelector) ? listBlockMs : newDialogTapBlockMs;
-    blockedUntil.set(item, performance.now() + ms);
+    clearTimeout(unblockTimers.get(item));
     item.dataset.new = "";
-    const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
-    // Starts the time in the next frame, because a busy device shows the movement late. Adds one millisecond, because a
-    // timer may fire slightly early.
-    requestAnimationFrame(() => setTimeout(unblock, ms + 1));
+    const unblock = () => delete item.dataset.new;
+    // Starts the time in the next frame, because a busy device shows the movement late.
+    requestAnimationFrame(() => unblockTimers.set(item, setTimeout(unblock, ms)));
   };
   const checkItems = () => {
     const previousPositions = layoutPositions;
