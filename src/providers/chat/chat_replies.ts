@@ -164,14 +164,16 @@ export class ChatReplies {
     this._setReply(channelUrl, { ...reply, state: "put aside" });
     this._offerToGoOnWriting(channelUrl);
   }
+  /** Says that a reply is kept, until the user goes on writing, sends or deletes it. */
   private _offerToGoOnWriting(channelUrl: string) {
     const reply = this.getReply(channelUrl)!;
-    showToast({
+    const closeToast = showToast({
       text: "Your reply is kept as a draft in your notifications",
       subject: "kept reply",
       seconds: 6,
       action: { text: "Go on writing", run: () => unawaited(this.openReply(channelUrl, reply), "reply") },
     });
+    void when(() => this.getReply(channelUrl) !== reply, closeToast);
   }
 
   /**

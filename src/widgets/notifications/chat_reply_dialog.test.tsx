@@ -132,6 +132,8 @@ test("keeps what the user has typed in a chat until they delete it, and restores
   type(field, "way");
   act(() => toasts.at(-1)!.action!.run());
   await waitFor(() => expect(field.value).toBe("On my way"));
+  // The offer to go on writing has ended with the next change of the reply.
+  expect(closedToastTexts).toEqual(["Your reply is kept as a draft in your notifications"]);
 
   // The user restores a text while the chat receives the next one.
   const response = Promise.withResolvers<boolean>();
