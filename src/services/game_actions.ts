@@ -1,8 +1,10 @@
 import { find } from "../config/registry.ts";
 import { clock } from "../utils/clock.ts";
 
-/** Number of the user's actions in the game, and of the game's responses to them. */
-let actionAndResponseCount = 0;
+/** Number of the user's actions in the game. */
+let actionCount = 0;
+/** Number of the game's responses to them. */
+let responseCount = 0;
 
 /**
  * Time after which the game has surely carried out an action. Counts only if the web page doesn't report the response,
@@ -13,7 +15,7 @@ let responseWaitTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Call this after every tap on the game's web pages, and before every tool's request that changes something there. */
 export function recordGameAction() {
-  actionAndResponseCount++;
+  actionCount++;
   clearTimeout(responseWaitTimer);
   responseWaitTimer = setTimeout(recordGameResponse, maxResponseWaitMs);
 }
@@ -23,7 +25,7 @@ export function recordGameResponse() {
   if (responseWaitTimer === undefined) return;
   clearTimeout(responseWaitTimer);
   responseWaitTimer = undefined;
-  actionAndResponseCount++;
+  responseCount++;
 }
 
 /**
@@ -33,7 +35,8 @@ export function recordGameResponse() {
 export class GameDataRequest {
   /** In epoch milliseconds. 0 if no request has been sent yet. */
   readonly sentAt: number;
-  readonly #actionAndResponseCount = actionAndResponseCount;
+  readonly #actionCount = actionCount;
+  readonly #responseCount = responseCount;
 
   constructor(sentAt = clock.now()) {
     this.sentAt = sentAt;
@@ -41,17 +44,18 @@ export class GameDataRequest {
 
   /** Whether the user has acted in the game since, so that the response may lack the result. */
   get isOutdated(): boolean {
-    return actionAndResponseCount !== this.#actionAndResponseCount;
+    return actionCount !== this.#actionCount || responseCount !== this.#responseCount;
   }
 
   /**
-   * Whether to request the data again: it is older than `maxAgeSeconds`, or may lack the result of an action. While the
-   * game's pages are on the screen, where almost every tap is an action, such data also has to be older than
+   * Whether to request the data again: it is older than `maxAgeSeconds`, or the game has carried out an action since.
+   * While the game's pages are on the screen, where almost every tap is an action, such data also has to be older than
    * `minAgeBesideGameSeconds`, because the game limits the requests per minute.
    */
   isDueAgain(maxAgeSeconds: number, minAgeBesideGameSeconds = maxAgeSeconds): boolean {
     const ageSeconds = Math.abs(clock.now() - this.sentAt) / 1000;
     if (ageSeconds >= maxAgeSeconds) return true;
-    return this.isOutdated && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
+    const hasGameResponded = responseCount !== this.#responseCount;
+    return hasGameResponded && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
   }
 }

@@ -4,7 +4,6 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import { showDialog } from "../../providers/navigation.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -28,8 +27,6 @@ import { PanicBrowserState } from "./panic_browser_state.ts";
 const WebViewPanic = observer((series: ChainingPayload) => {
   const [browserState] = useState(() => new PanicBrowserState(series));
   useEffect(() => browserState.dispose, [browserState]);
-  // Counts the whole series as one action. The app's data would otherwise be refreshed at every tap in a fight.
-  useEffect(() => recordGameAction, []);
   const isInFront = useIsPageInFront();
   const { controller, errorMessage } = browserState.webPageState;
   return (

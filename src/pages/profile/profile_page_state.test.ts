@@ -193,10 +193,11 @@ test("refreshes everything once the game has carried out the player's action, bu
   recordGameAction();
   recordGameResponse();
   expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
-  // The game hasn't responded to the last tap yet, but to an earlier one.
-  recordGameAction();
   browser.show(false);
   expect(await countNewRequestsAfter(0)).toEqual([1, 1]);
+  browser.show(true);
+  recordGameAction();
+  browser.show(false);
   expect(await countNewRequestsAfter(1)).toEqual([1, 1]);
   recordGameResponse();
   expect(await countNewRequestsAfter(1)).toEqual([2, 2]);

@@ -167,7 +167,7 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   expect(await advanceClock(60)).toBe(6);
 });
 
-test("refreshes a roster that is only seconds old when the player comes from a fight, and when the game has responded", async () => {
+test("refreshes a roster that is only seconds old once the game has carried out the player's attack", async () => {
   const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(new Promise(() => undefined));
   for (const apiCall of ["getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
@@ -175,10 +175,9 @@ test("refreshes a roster that is only seconds old when the player comes from a f
   void page.refreshOnShow();
   void page.refreshOnShow();
   await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(1));
-  // The first request is still running, but its response won't include the fight. Nor will the second one's.
+  // The first request is still running, but its response won't include the fight.
   recordGameAction();
   const stopAutoRefresh = page.startAutoRefresh();
-  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
   recordGameResponse();
   const ada = warController.getMember(11)!;
   const members = new Map([["11", { ...ada, status: { ...ada.status!, state: "Hospital" } }]]);
@@ -188,7 +187,7 @@ test("refreshes a roster that is only seconds old when the player comes from a f
   await vi.waitFor(() => expect(warController.getMember(11)?.status?.state).toBe("Hospital"));
   stopAutoRefresh();
   await page.refreshOnShow();
-  expect(getFaction).toHaveBeenCalledTimes(3);
+  expect(getFaction).toHaveBeenCalledTimes(2);
 });
 
 test("refreshes a roster beside the game soon after each fight, mostly with one request for each faction", async () => {

@@ -7,7 +7,7 @@ import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
+import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -151,6 +151,7 @@ test("shows the new time left as soon as the player comes from a fight", async (
   await passSeconds(3);
   gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
   recordGameAction();
+  recordGameResponse();
   await passSeconds(1);
   expect(chainController.secondsLeft).toBe(299);
 });

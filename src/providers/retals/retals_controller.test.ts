@@ -109,15 +109,15 @@ test("fetches the list every 20 seconds while it is shown, and drops expired pla
   expect([getFactionAttacks.mock.calls.length, getOpenRetalIds()]).toEqual([2, []]);
 });
 
-test("fetches the list again when the player has hit back, and when the game has responded", async () => {
+test("fetches the list again when the game has carried out the player's attack", async () => {
   const stop = retals.startUpdating();
   await passSeconds(1);
   recordGameAction();
   await passSeconds(2);
-  expect(getFactionAttacks).toHaveBeenCalledTimes(2);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(1);
   recordGameResponse();
   await passSeconds(2);
-  expect(getFactionAttacks).toHaveBeenCalledTimes(3);
+  expect(getFactionAttacks).toHaveBeenCalledTimes(2);
   stop();
 });
 
