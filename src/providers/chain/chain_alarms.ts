@@ -2,7 +2,10 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { chainNotificationPurpose } from "../../platform/shared_sounds.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
+import { isHostConnected } from "../../services/unsent_changes.ts";
+import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { isActiveClient } from "../active_client.ts";
 import { shouldLeaveSoundToDevice } from "../notifications/alert_signals.ts";
 import type { AlertLevelColorsAndAlarm } from "./alert_level_signals.ts";
 
@@ -19,7 +22,12 @@ export function raiseAlarm(
 ) {
   if (signals.sound) the("AudioController").play(soundUrl);
   if (signals.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(alarmVibrationPattern);
-  if (signals.notifications) unawaited(showChainNotification(title, body, signals), "chain notification");
+  if (!signals.notifications) return;
+  // Without a connection, the notification would arrive after the reconnect, when its text is no longer true.
+  if (isActiveClient() && !isHostConnected()) {
+    const text = `${body}\nThis device has no connection.`;
+    showToast({ title: `${title}\n`, text, seconds: 10, subject: chainNotificationPurpose });
+  } else unawaited(showChainNotification(title, body, signals), "chain notification");
 }
 
 /** Shows the chain notification, which replaces the previous one. */

@@ -345,6 +345,17 @@ test("doesn't mention a last check if the game never responded since the reload"
   await vi.waitFor(async () => expect(await getNotifications()).toEqual([expectedNotification]));
 });
 
+test("says at once why an alarm sounds without a connection, instead of by a notification after the reconnect", async () => {
+  vi.spyOn(performance, "now").mockImplementation(() => Date.now());
+  const toastTexts = recordToasts(({ text }) => text);
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("lost") });
+  gameChain.isDown = true;
+  await chainController.activateWatcher();
+  await passSeconds(31);
+  expect(toastTexts).toEqual(["The time left is unknown!\nThis device has no connection."]);
+  expect(await getNotifications()).toEqual([]);
+});
+
 test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
