@@ -20,7 +20,7 @@ const maxAppCallsPerMinute = 95;
  * Maximum number of calls per minute at which updates of many players continue. The rest is for what the user looks
  * at meanwhile.
  */
-const maxCallsPerMinuteBeforeBulkPause = 65;
+const maxCallsPerMinuteBeforeBulkPause = 60;
 const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;

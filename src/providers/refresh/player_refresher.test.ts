@@ -112,8 +112,8 @@ test("leaves part of the request limit to the page in front", async () => {
   );
   await waitForPromises();
   await passSeconds(30);
-  expect(run).toMatchObject({ processedCount: 65, isHoldingBackRequests: true, isPausedByRequestLimit: false });
-  expect(apiCaller.getMinSecondsForBulkCalls(65)).toBe(30);
+  expect(run).toMatchObject({ processedCount: 60, isHoldingBackRequests: true, isPausedByRequestLimit: false });
+  expect(apiCaller.getMinSecondsForBulkCalls(60)).toBe(30);
   // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await fetchPlayer();
   await passSeconds(300);
