@@ -13,7 +13,14 @@ const email = "mara+1@quill.example";
 
 test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
   const browser = await chromium.connect(inject("sharedBrowserAddress"));
-  const app = await startApp({ browserOrWebSocketUrl: browser, settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrWebSocketUrl: browser,
+    settings: {
+      kuvo_showCases: finishedTourIds,
+      kuvo_chainWatcherSettings: JSON.stringify({ panicEnabled: true, panicValue: 250 }),
+      kuvo_chainWatcherPanicTargets: [JSON.stringify({ id: 2_431_676, name: "PietNovice" })],
+    },
+  });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -68,6 +75,19 @@ test("logs in to the game again when the game has ended the session, until the u
   expect(storedTexts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
   await clickButton("Close browser");
+  await controlGame(dataFolder, "player", {
+    player: "MaraQuill",
+    loggedOut: true,
+    chain: { hits: 47, timeout: 240 },
+  });
+  await clickButton("Menu");
+  await page.getByRole("link", { name: "Chaining" }).click();
+  await clickButton("Panic mode");
+  await expect.poll(countAuthRequests).toBe(3);
+  const panicBrowser = page.locator("[data-page=WebViewPanic]");
+  await panicBrowser.locator(".k-title").getByText("PietNovice", { exact: true }).waitFor();
+  await panicBrowser.getByRole("button", { name: "Panic mode" }).click();
+
   // Reloads the client while the host keeps the web pages open.
   await page.reload();
   await clickButton("Menu");

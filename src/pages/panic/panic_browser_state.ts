@@ -13,6 +13,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheckState } from "../../widgets/profile_check/profile_check_state.ts";
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageOutsideTabsState } from "../../widgets/webviews/dialogs/web_page_state.ts";
+import { LoginRecovery, loginRecoveryModule } from "../../widgets/webviews/page/login_recovery.ts";
 import { parseTitlesAndHeading } from "../../widgets/webviews/page/page_title.ts";
 import { chatHighlightModule } from "../../widgets/webviews/tools/every_page/chat_highlight.ts";
 
@@ -31,6 +32,8 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   readonly profileCheck: ProfileCheckState;
   private _webPageTitle = "";
   readonly #chatHighlightModule = chatHighlightModule(this);
+  readonly #loginRecovery = new LoginRecovery(this, (url) => this.webPageState.loadUrlWithoutCounting(url));
+  readonly #loginRecoveryModule;
 
   constructor(series: ChainingPayload) {
     this.webPageState = new WebPageOutsideTabsState(getAttackUrl(series.attackIdList[0]!), {
@@ -38,6 +41,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     });
     makeAutoObservable(this, { webPageState: false, attackNavigator: false, profileCheck: false }, { autoBind: true });
     this.profileCheck = new ProfileCheckState(this);
+    this.#loginRecoveryModule = loginRecoveryModule(this);
     this.attackNavigator.startSeriesWithoutOpeningPage({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.skipUnavailableTargetsAtSeriesStart();
   }
@@ -49,6 +53,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     this.attackNavigator.endSeriesAndRefreshTargets();
     this.profileCheck.dispose();
     this.#chatHighlightModule.dispose?.();
+    this.#loginRecoveryModule.dispose?.();
     this.webPageState.dispose();
   }
 
@@ -66,6 +71,10 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
+  }
+  /** Whether the browser is still open. The automatic login stops when the user closes it. */
+  get isVisible(): boolean {
+    return !this.webPageState.controller.isDisposed;
   }
   /** Which of the game's pages is open, with the id of its player or faction; null if the app has no tools for it. */
   get currentGamePage(): GamePageKindAndId | null {
@@ -111,7 +120,13 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     showToast({ text: hasNavigated ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
   }
 
+  /** Logs the user in again if the web page shows the game's login form. */
+  assessErrorCases(): Promise<void> {
+    return this.#loginRecovery.recoverLogin();
+  }
+
   private _onEvent(event: WebViewEvent) {
+    if (event.is === "loadStart") this.#loginRecovery.onLoadStart(event.redirectedFrom);
     if (event.is === "title") this._webPageTitle = parseTitlesAndHeading({ documentTitle: event.title }).displayedTitle;
     if (event.is === "loadStart") this.profileCheck.refreshProfileUnlessRecent();
     const isLoadEvent = event.is === "loadStart" || event.is === "loadPhase" || event.is === "loadStop";

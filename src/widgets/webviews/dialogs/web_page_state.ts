@@ -73,7 +73,7 @@ export class WebPageOutsideTabsState {
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this.#pendingUrlFromApp !== "") this.loadUrl(this.#pendingUrlFromApp);
+    if (this.#pendingUrlFromApp !== "") this.loadUrlWithoutCounting(this.#pendingUrlFromApp);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
@@ -83,6 +83,11 @@ export class WebPageOutsideTabsState {
 
   loadUrl(url: string) {
     this._countOpenedPage();
+    this.loadUrlWithoutCounting(url);
+  }
+
+  /** Loads an address without counting it as an opened page, for a reload or an automatic login. */
+  loadUrlWithoutCounting(url: string) {
     this.#pendingUrlFromApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be

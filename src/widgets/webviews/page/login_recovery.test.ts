@@ -26,13 +26,13 @@ let page: {
   isOnGame: boolean;
   isVisible: boolean;
   currentUrl: string;
-  urlBeforeRedirect: string;
+  openedPageCount: number;
   loginState: typeof loginFormState;
-  loadCalls: unknown[][];
 };
 let nativeAuthProvider: NativeAuthProvider;
 let shownToasts: ToastRequest[];
 let loginRecovery: LoginRecovery;
+let openedLoginUrls: string[];
 const requestLogin = vi.fn(async () => grantedReply);
 
 beforeEach(async () => {
@@ -43,9 +43,8 @@ beforeEach(async () => {
     isOnGame: true,
     isVisible: true,
     currentUrl: "https://game.test/gym.php?a=1&b=2",
-    urlBeforeRedirect: "",
+    openedPageCount: 0,
     loginState: loginFormState,
-    loadCalls: [],
   };
   registerMock("NativeUserProvider", { hasStoredLogin: true });
   nativeAuthProvider = registerMock("NativeAuthProvider", {
@@ -53,44 +52,43 @@ beforeEach(async () => {
     lastAuthRedirect: 1,
     requestZendraRecurrentInitData: requestLogin,
   });
-  const pageMethods = {
-    runScript: async () => page.loginState,
-    loadFromExterior: (...load: unknown[]) => void page.loadCalls.push(load),
-  };
-  loginRecovery = new LoginRecovery(Object.assign(page, pageMethods) as unknown as TabPage);
+  openedLoginUrls = [];
+  loginRecovery = new LoginRecovery(Object.assign(page, { runScript: async () => page.loginState }), (url) =>
+    openedLoginUrls.push(url),
+  );
 });
 afterEach(() => app.end());
 
 const getToastTitles = () => shownToasts.map(({ text }) => text.split("\n")[0]);
-const expectedLoad = [true, `${grantedReply.authUrl}https%3A%2F%2Fgame.test%2Fgym.php%3Fa%3D1%26b%3D2`];
+const expectedLoginUrl = `${grantedReply.authUrl}https%3A%2F%2Fgame.test%2Fgym.php%3Fa%3D1%26b%3D2`;
 
 test("logs in once and opens the page that the user wanted, then again only after a page without the login form", async () => {
   await loginRecovery.recoverLogin();
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([expectedLoad]);
+  expect(openedLoginUrls).toEqual([expectedLoginUrl]);
   page.loginState = loggedInState;
   await loginRecovery.recoverLogin();
   page.loginState = loginFormState;
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([expectedLoad, expectedLoad]);
+  expect(openedLoginUrls).toEqual([expectedLoginUrl, expectedLoginUrl]);
 });
 
 test("waits for a login form that the page draws late, and returns to the address before the redirect", async () => {
+  loginRecovery.onLoadStart(page.currentUrl);
   Object.assign(page, {
     loginState: undrawnState,
-    urlBeforeRedirect: page.currentUrl,
     currentUrl: "https://game.test/login.php",
   });
   const recovery = loginRecovery.recoverLogin();
   setTimeout(() => Object.assign(page, { loginState: loginFormState }), 100);
   await recovery;
-  expect(page.loadCalls).toEqual([expectedLoad]);
+  expect(openedLoginUrls).toEqual([expectedLoginUrl]);
   // The page after a refused login is a late login form, too.
   page.loginState = undrawnState;
   const nextRecovery = loginRecovery.recoverLogin();
   setTimeout(() => Object.assign(page, { loginState: loginFormState }), 100);
   await nextRecovery;
-  expect(page.loadCalls).toHaveLength(1);
+  expect(openedLoginUrls).toHaveLength(1);
 });
 
 test.each([
@@ -98,9 +96,10 @@ test.each([
   ["a logout that shows the login form itself", "https://game.test/page.php?sid=logout", ""],
   ["a visit to the login page", "https://game.test/login.php", ""],
 ])("opens the home page after %s", async (_, currentUrl, urlBeforeRedirect) => {
-  Object.assign(page, { currentUrl, urlBeforeRedirect });
+  page.currentUrl = currentUrl;
+  loginRecovery.onLoadStart(urlBeforeRedirect);
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([[true, `${grantedReply.authUrl}${encodeURIComponent(getGameUrl(""))}`]]);
+  expect(openedLoginUrls).toEqual([`${grantedReply.authUrl}${encodeURIComponent(getGameUrl(""))}`]);
 });
 
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {
@@ -115,7 +114,7 @@ test("repeats a failed login on the next page or by the user's tap, but not a re
   await vi.waitFor(() => expect(getToastTitles().at(-1)).toMatch(/^Browser error/));
   expect(shownToasts.at(-1)!.action).toBeUndefined();
   await loginRecovery.recoverLogin();
-  expect([requestLogin.mock.calls.length, page.loadCalls]).toEqual([3, []]);
+  expect([requestLogin.mock.calls.length, openedLoginUrls]).toEqual([3, []]);
 });
 
 test("logs in on the next page when the user asks for it, but not during an attack", async () => {
@@ -123,11 +122,11 @@ test("logs in on the next page when the user asks for it, but not during an atta
   nativeAuthProvider.lastAuthRedirect = 0;
   page.currentUrl = "https://game.test/page.php?sid=attack&user2ID=7";
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([]);
+  expect(openedLoginUrls).toEqual([]);
   page.currentUrl = "https://game.test/gym.php?a=1&b=2";
   await loginRecovery.recoverLogin();
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([expectedLoad]);
+  expect(openedLoginUrls).toEqual([expectedLoginUrl]);
 });
 
 test.each([
@@ -152,7 +151,7 @@ test("doesn't disturb a user who has started to log in by hand", async () => {
     return grantedReply;
   });
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([]);
+  expect(openedLoginUrls).toEqual([]);
 });
 
 test("logs in on the next page if the user opens one during the request", async () => {
@@ -162,10 +161,26 @@ test("logs in on the next page if the user opens one during the request", async 
     return grantedReply;
   });
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([]);
+  expect(openedLoginUrls).toEqual([]);
   page.loginState = loginFormState;
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([expectedLoad]);
+  expect(openedLoginUrls).toEqual([expectedLoginUrl]);
+});
+
+test("logs in again if another page was opened before the login had loaded, but not after a refused login", async () => {
+  const loadLoginForm = async () => {
+    loginRecovery.onLoadStart();
+    await loginRecovery.recoverLogin();
+  };
+  await loadLoginForm();
+  page.openedPageCount++;
+  await loadLoginForm();
+  expect(openedLoginUrls).toHaveLength(2);
+  // The second login leads to the form again. The user then opens another page.
+  await loadLoginForm();
+  page.openedPageCount++;
+  await loadLoginForm();
+  expect(openedLoginUrls).toHaveLength(2);
 });
 
 test("checks the login as soon as the document exists, and again after the load", () => {

@@ -1,6 +1,7 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
+import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
@@ -8,6 +9,9 @@ import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 import { isDocumentReady } from "./script_module.ts";
+
+/** A page of any browser that can log in automatically. */
+type PageWithLogin = Pick<TabPage, "currentUrl" | "isOnGame" | "isVisible" | "openedPageCount" | "runScript">;
 
 /** What a page of the game shows about the login. */
 interface LoginState {
@@ -73,7 +77,12 @@ const loginFailedToastMessage =
  * is one attempt; if the form is shown again, the user has to log in.
  */
 export class LoginRecovery {
-  private readonly _page: TabPage;
+  private readonly _page: PageWithLogin;
+  private readonly _openLoginUrl: (url: string) => void;
+  /** The address from which the website has redirected the browser to the current page. Empty: none, or unknown. */
+  private _urlBeforeRedirect = "";
+  /** The page's `openedPageCount` when the login address was requested; null once a new document is loading. */
+  private _openedPageCountAtLogin: number | null = null;
   /** Whether an automatic login was tried. Reset when a page of the game shows no login form. */
   private _hasTriedLogin = false;
   /** Number of the newest check. An older one that still waits for the web page then ends. */
@@ -81,8 +90,20 @@ export class LoginRecovery {
   /** Closes the message about the last login attempt. */
   private _closeToast = () => {};
 
-  constructor(page: TabPage) {
+  /** `openLoginUrl`: opens an address that contains a login token, so it mustn't get into a tab's history. */
+  constructor(page: PageWithLogin, openLoginUrl: (url: string) => void) {
     this._page = page;
+    this._openLoginUrl = openLoginUrl;
+  }
+
+  /** Called when a new document starts loading. */
+  onLoadStart(redirectedFrom = "") {
+    const { _openedPageCountAtLogin: countAtLogin } = this;
+    // Allows another attempt if another page was opened during the login, as that may have cancelled it.
+    if (countAtLogin !== null && countAtLogin !== this._page.openedPageCount) this._hasTriedLogin = false;
+    this._openedPageCountAtLogin = null;
+    // Keeps the previous address during an automatic login, which returns to that address.
+    if (!isAutoLoginUrl(redirectedFrom)) this._urlBeforeRedirect = redirectedFrom;
   }
 
   async recoverLogin() {
@@ -146,15 +167,15 @@ export class LoginRecovery {
     if (loginReply.success) {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
       const currentState = await this._readLoginState();
-      const { currentUrl, urlBeforeRedirect } = this._page;
-      const requestedUrl = (currentState?.hasLoginForm && urlBeforeRedirect) || currentUrl;
+      const requestedUrl = (currentState?.hasLoginForm && this._urlBeforeRedirect) || this._page.currentUrl;
       // Opens the home page in place of the login page, and after a logout, whose address would log the user out again.
       const returnUrl = /log(in|out)/i.test(requestedUrl) ? getGameUrl("") : requestedUrl;
-      // Leaves the address out of the tab's history, as it contains a login token.
-      if (currentState && !currentState.hasTypedText)
-        this._page.loadFromExterior(true, `${loginReply.authUrl}${encodeURIComponent(returnUrl)}`);
       // Allows another attempt if another page is loading, as that may show the login form, too.
-      else if (!currentState) this._hasTriedLogin = false;
+      if (!currentState) this._hasTriedLogin = false;
+      else if (!currentState.hasTypedText) {
+        this._openedPageCountAtLogin = this._page.openedPageCount;
+        this._openLoginUrl(`${loginReply.authUrl}${encodeURIComponent(returnUrl)}`);
+      }
     } else if (loginReply.retryable) {
       // Allows another attempt on the next page, as the login wasn't refused.
       this._hasTriedLogin = false;
@@ -180,7 +201,7 @@ export class LoginRecovery {
  * Checks the login when the user sees a page, as soon as its document exists and again after the load, which a slow
  * picture or advertisement may delay. Hidden tabs with a login form don't log in, so there is only one login at a time.
  */
-export function loginRecoveryModule(page: TabPage): PageModule {
+export function loginRecoveryModule(page: Pick<TabPage, "isVisible" | "loadPhase" | "assessErrorCases">): PageModule {
   const stopReaction = reaction(
     () => (page.isVisible && hasNativeLogin() ? page.loadPhase : null),
     (phase) => phase && isDocumentReady(phase) && unawaited(() => page.assessErrorCases(), "game login"),

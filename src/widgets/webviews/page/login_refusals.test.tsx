@@ -29,7 +29,7 @@ test.each([
   };
   for (const text of loginErrors) {
     document.body.innerHTML = draw(text);
-    await new LoginRecovery(page as TabPage).recoverLogin();
+    await new LoginRecovery(page as TabPage, () => undefined).recoverLogin();
   }
   expect(shownToasts).toHaveLength(counts ? 2 : 0);
 });

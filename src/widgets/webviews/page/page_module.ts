@@ -4,19 +4,17 @@ import type { LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebPageCallHandler } from "../../../providers/web_view/view_handlers.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePageKind, GamePageKindAndId } from "../../../services/game_page.ts";
-import type { AttackNavigator } from "../chaining/attack_navigator.ts";
+import type { AttackNavigator, NavigablePage } from "../chaining/attack_navigator.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 
 /** What some of the game's pages show only abroad: the country's shop, or just the button for travelling home. */
 export type ForeignContent = "shop" | "travelHome";
 
 /** A tab's page as its modules use it. Everything that can change is observable. */
-export interface TabPage extends WebViewPage {
+export interface TabPage extends WebViewPage, NavigablePage {
   /** Controls the tab's view in the engine; null until the engine has created the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
-  /** The address from which the same site has redirected the browser to the current document. Empty: none, or unknown. */
-  readonly urlBeforeRedirect: string;
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
   /** The game's page that is open; null if the app has no tool for it. A page with a foreign shop is a travel page. */
@@ -26,11 +24,9 @@ export interface TabPage extends WebViewPage {
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
-  loadUrl(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
   setForeignContent(content: ForeignContent | null): void;
-  setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 
 /** A tool that is shown above or below the web page. */

@@ -8,7 +8,7 @@ import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, LoadPhase, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
-import { isAutoLoginUrl, isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
+import { isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { recordGameResponse } from "../../../services/game_actions.ts";
@@ -58,7 +58,6 @@ export class WebViewFullState implements TabPage {
   currentUrl = "";
   /** Number of pages that the app or the user has opened in this tab, including those that are still loading. */
   openedPageCount = 0;
-  urlBeforeRedirect = "";
   loadPhase: LoadPhase = "requested";
   foreignContent: ForeignContent | null = null;
   chatRemovalActive: boolean;
@@ -77,7 +76,7 @@ export class WebViewFullState implements TabPage {
     openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
   };
   readonly navigationPolicy = new PageNavigationPolicy(this);
-  readonly loginRecovery = new LoginRecovery(this);
+  readonly loginRecovery = new LoginRecovery(this, (url) => unawaited(this._loadUrl(url, true), "game login"));
   readonly attackNavigator = new AttackNavigator(this, {
     areSplitScreenToastsOverBrowser: true,
     howToEndSeriesText: "Press and hold the play/pause button to stop the chaining mode",
@@ -128,7 +127,6 @@ export class WebViewFullState implements TabPage {
       {
         properties: false,
         controller: false,
-        urlBeforeRedirect: false,
         engineViewLifecycle: false,
         textSearch: false,
         tabOnlyActions: false,
@@ -290,7 +288,7 @@ export class WebViewFullState implements TabPage {
     }
   }
 
-  private _onLoadStart({ url, redirectedFrom = "" }: Extract<WebViewEvent, { is: "loadStart" }>) {
+  private _onLoadStart({ url, redirectedFrom }: Extract<WebViewEvent, { is: "loadStart" }>) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
     this.historyReporter.onLoadStart(url);
     // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
@@ -298,8 +296,7 @@ export class WebViewFullState implements TabPage {
     unawaited(this.publishTabState(), "tab state");
     this._isWebPageFullScreen = false;
     this.currentUrl = url;
-    // Keeps the previous address during an automatic login, which returns to that address.
-    if (!isAutoLoginUrl(redirectedFrom)) this.urlBeforeRedirect = redirectedFrom;
+    this.loginRecovery.onLoadStart(redirectedFrom);
     this._headingToIdentifyGamePage = "";
     this.foreignContent = null;
     this.#urlAwaitingLoadStart = "";
