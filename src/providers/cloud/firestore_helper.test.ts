@@ -258,6 +258,11 @@ test.each([
   connectionState.set("outdated");
   registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
   await writeStoredFields({ eventsFilter: ["trades"] });
+  // The next client may be a newer version that lacks one of the changes.
+  const storageKey = "kuvo_unsentAlerts local";
+  const unsent = JSON.parse(localStorage.getItem(storageKey)!);
+  unsent.changes.unshift(["toggleFormerAlert", true]);
+  localStorage.setItem(storageKey, JSON.stringify(unsent));
   const { apiKey, basic } = the("UserController");
   registerMock("UserController", { playerId, apiKey, basic } as never);
   await new FirestoreHelper().repeatUnsentChanges();

@@ -220,7 +220,8 @@ export class FirestoreHelper {
 
   /** Repeats the changes that this browser's earlier clients may not have sent. Tells the user if that fails. */
   async repeatUnsentChanges() {
-    const unsentChanges = unsentAlertChanges.getAll();
+    // Skips changes that the app no longer has after an update.
+    const unsentChanges = unsentAlertChanges.getAll().filter(([name]) => name in alertChanges);
     unsentAlertChanges.clear();
     const outcomes = await Promise.all(unsentChanges.map(([name, ...args]) => this._changeAlerts(name, args)));
     if (!outcomes.includes(false)) return;
