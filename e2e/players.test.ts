@@ -40,6 +40,8 @@ test("cancels and repeats a download of spy reports, and keeps the user's notes 
   // hide a loss.
   const settingsPath = join(app.dataFolder, "documents", "database", "zendra_kuvo_preferences.db");
   await expect.poll(() => readFileSync(settingsPath, "utf8")).toContain("Hits back");
+  // Closes the client, which would otherwise reload itself when the host starts again.
+  await page.goto("about:blank");
   await app.killHost();
   await app.startHostAgain();
   await page.goto(app.url);
