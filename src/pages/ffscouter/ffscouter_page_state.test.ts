@@ -192,7 +192,6 @@ test("starts an attack series at the tapped target, with notes on each player", 
   await page.searchTargets();
   await page.startAttackSeriesAt(page.targets[2]!, "chainLong");
   expect(openBrowserPreference).toHaveBeenCalledWith("chainLong", expect.stringMatching(/user2ID=3$/), {
-    isChainingBrowser: true,
     chainingPayload: expect.objectContaining({
       attackIdList: ["3", "4", "5"],
       attackNotesList: ["FF: 2.00", "FF: 2.00 | Hits back", "FF: 2.00"],

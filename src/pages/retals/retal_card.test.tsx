@@ -52,7 +52,6 @@ test.each([
   fireEvent.click(screen.getByText("P8"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
   expect(openBrowserPreference.mock.lastCall![2]).toMatchObject({
-    isChainingBrowser: true,
     chainingPayload: { attackIdList, attackNameList: attackIdList.map((id) => `P${id}`), warMembers: true },
   });
 });

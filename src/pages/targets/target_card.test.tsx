@@ -63,7 +63,6 @@ test("starts an attack series at the tapped player, including players hidden by 
   const [tapKind, url, options] = openBrowserPreference.mock.lastCall!;
   expect([tapKind, url]).toEqual(["chainShort", expect.stringMatching(/page\.php\?sid=attack&user2ID=3$/)]);
   expect(options).toMatchObject({
-    isChainingBrowser: true,
     chainingPayload: {
       attackIdList: ["3", "4"],
       attackNameList: ["P3", "P4"],

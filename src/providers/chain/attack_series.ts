@@ -47,7 +47,7 @@ export async function startAttackSeries(
     ...browserOptions,
   };
   const url = getAttackUrl(chainingPayload.attackIdList[0]!);
-  return the("WebViewProvider").openBrowserPreference(tapKind, url, { isChainingBrowser: true, chainingPayload });
+  return the("WebViewProvider").openBrowserPreference(tapKind, url, { chainingPayload });
 }
 
 /**

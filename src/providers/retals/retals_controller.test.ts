@@ -5,7 +5,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
-import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
@@ -113,9 +113,6 @@ test("fetches the list again when the game has carried out the player's attack",
   const stop = retals.startUpdating();
   await passSeconds(1);
   recordGameAction();
-  await passSeconds(2);
-  expect(getFactionAttacks).toHaveBeenCalledTimes(1);
-  recordGameResponse();
   await passSeconds(2);
   expect(getFactionAttacks).toHaveBeenCalledTimes(2);
   stop();

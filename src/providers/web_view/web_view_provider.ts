@@ -35,13 +35,11 @@ export interface InitialBrowserViewOptions {
   /** URL for the main tab, unless the last session is restored. */
   initUrl: string;
   recallLastSession: boolean;
-  isChainingBrowser: boolean;
-  chainingPayload: ChainingPayload | null;
 }
 
 interface OpenBrowserOptions {
-  isChainingBrowser?: boolean;
-  chainingPayload?: ChainingPayload | null;
+  /** A series of attacks that starts at the URL. */
+  chainingPayload?: ChainingPayload;
   recallLastSession?: boolean;
 }
 
@@ -52,8 +50,6 @@ const energyWarningIntervalMs = 3000;
 const createSessionRestoreOptions = (): InitialBrowserViewOptions => ({
   initUrl: getGameUrl(""),
   recallLastSession: true,
-  isChainingBrowser: false,
-  chainingPayload: null,
 });
 
 const fullScreenSettingNameByTap = {
@@ -145,11 +141,11 @@ export class WebViewProvider {
   }
 
   private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean): Promise<boolean> {
-    const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
+    const { chainingPayload, recallLastSession = false } = options;
     const hasNoTabs = this.#browserTabs.tabList.length === 0;
     const isFirstOpening = hasNoTabs && this.stackView === null;
     if (isFirstOpening) {
-      const requestedOptions = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
+      const requestedOptions = { initUrl: url, recallLastSession };
       runInAction(() => {
         // Lets the main tab restore its last page if the URL opens in a new tab.
         this.stackView = inNewTab ? createSessionRestoreOptions() : requestedOptions;
@@ -162,9 +158,7 @@ export class WebViewProvider {
     }
     if (inNewTab) this.#browserTabs.addTab({ url, shouldActivate: true });
     const hasLeftPage = inNewTab || isFirstOpening || this.#browserTabs.loadMainTabUrl(url);
-    const isCreatedAsRequested = isFirstOpening && !recallLastSession;
-    if (isChainingBrowser && chainingPayload && !isCreatedAsRequested)
-      this.#browserTabs.convertToChainingBrowser(chainingPayload);
+    if (chainingPayload) this.#browserTabs.convertToChainingBrowser(chainingPayload);
     if (!hasNoTabs) this.browserShowInForeground = true;
     this._hideFullScreenChatsIfSet();
     return hasLeftPage;

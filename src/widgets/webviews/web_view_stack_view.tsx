@@ -37,8 +37,7 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
     const restoreTabs = async () => {
       const savedSeries = await loadSavedSeries();
       // Continues the user's last series of attacks, whatever has opened the browser.
-      const chainingPayload =
-        options.chainingPayload ?? (savedSeries && isSeriesOver(savedSeries) ? null : savedSeries);
+      const chainingPayload = savedSeries && isSeriesOver(savedSeries) ? null : savedSeries;
       await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the

@@ -95,9 +95,6 @@ export class EngineViewLifecycle {
     }
     if (this.browserUnavailableReason !== null || !page.isStillInUse) return;
     this.#creationTimeoutTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
-    // Leaves a series alone that continues on another page, as the search could replace that page by an attack.
-    if (page.attackNavigator.getAttackTargetNameByUrl(page.properties.url) !== null)
-      page.attackNavigator.skipUnavailableTargetsAtSeriesStart();
     const controller = this._connectToView(`${page.properties.tabUid}.${page.properties.key}`);
     try {
       await this._createViewInEngine(controller);
