@@ -165,8 +165,8 @@ export class BrowserTabs {
     return tab;
   }
 
-  private _findOpenViewId({ tabUid }: TabDetails): string | undefined {
-    return this.#openViewIds.find((viewId) => viewId.startsWith(tabUid));
+  private _findOpenViewId({ tabUid }: { tabUid?: string | null }): string | undefined {
+    return this.#openViewIds.find((viewId) => viewId.startsWith(`${tabUid}.`));
   }
 
   private _createPage(tab: TabDetails, pageProperties: WebViewFull) {
@@ -608,8 +608,7 @@ export class BrowserTabs {
 
   /** Restores the main tab when the browser's view is created. The other tabs follow in `initialiseSecondary`. */
   async initialiseMain(viewOptions: {
-    initUrl: string;
-    recallLastSession: boolean;
+    initUrl: string | null;
     chainingPayload?: ChainingPayload | null;
     restoreSessionCookie: boolean;
   }) {
@@ -623,22 +622,23 @@ export class BrowserTabs {
     this.#openViewIds = viewIds.filter((viewId) => !viewHandlersById.has(viewId));
     const { initUrl, chainingPayload = null } = viewOptions;
     const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
-    let tab: NewTabOptions = { url: initUrl, ...attackSeries };
-    if (viewOptions.recallLastSession) {
-      const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
-      tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
-      // Returns to the game if its website's address was misspelt when the tab was saved. Earlier versions didn't store
-      // that address, so their page may be any other website, to which "back" leads.
-      const areTabsFromOtherGameSite = (await prefs.getGameSiteOfTabs()) !== platform().config.gameSite;
-      if (tab.url && !isOnGameSite(tab.url) && areTabsFromOtherGameSite)
-        Object.assign(tab, { url: getGameUrl(""), historyBack: [...(tab.historyBack ?? []), tab.url] });
-    }
+    const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
+    const tab: NewTabOptions = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
+    const openInsteadOfSavedPage = (url: string) =>
+      Object.assign(tab, { url, historyBack: [...(tab.historyBack ?? []), ...(tab.url ? [tab.url] : [])] });
+    // Returns to the game if its website's address was misspelt when the tab was saved. Earlier versions didn't store
+    // that address, so their page may be any other website, to which "back" leads.
+    const areTabsFromOtherGameSite = (await prefs.getGameSiteOfTabs()) !== platform().config.gameSite;
+    if (tab.url && !isOnGameSite(tab.url) && areTabsFromOtherGameSite) openInsteadOfSavedPage(getGameUrl(""));
+    // Saves loading the last page before the requested one. If the host has kept the last page open, the user leaves it
+    // as at any other time.
+    if (initUrl !== null && initUrl !== tab.url && !this._findOpenViewId(tab)) openInsteadOfSavedPage(initUrl);
     unawaited(assessNativeAuth(tab.url ?? getGameUrl("")), "native login");
     if (disposeCount === this.#disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 
   /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another web page. */
-  async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
+  async initialiseSecondary(options: { useTabsFullBrowser: boolean }) {
     const disposeCount = this.#disposeCount;
     const savedTabs = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
     const lastVisibleIndex = await prefs.getWebViewLastActiveTab();
@@ -651,8 +651,7 @@ export class BrowserTabs {
       );
       const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
       const isMainTabUntouched = this.currentTab === 0 && !this.#hasUserOpenedLinkInMainTab;
-      if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
-        this._showTab(lastVisibleTab);
+      if (lastVisibleTab && options.useTabsFullBrowser && isMainTabUntouched) this._showTab(lastVisibleTab);
       // Leaves the other tabs unloaded if the user has disabled tabs or wants them to load only when used, unless their
       // web pages are still open.
       const shouldLoadAll = options.useTabsFullBrowser && !this.#browserSettings.onlyLoadTabsWhenUsed;

@@ -105,12 +105,12 @@ async function startApp(folder?: string) {
   await browser.restorePreferences();
 }
 
-const viewOptions = { initUrl: "about:blank", recallLastSession: true, restoreSessionCookie: false };
+const viewOptions = { initUrl: null, restoreSessionCookie: false };
 
 /** Creates the browser's view. */
-async function createBrowserView({ recallLastSession = true, useTabsFullBrowser = true } = {}) {
-  await browser.initialiseMain({ ...viewOptions, recallLastSession });
-  await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
+async function createBrowserView({ useTabsFullBrowser = true } = {}) {
+  await browser.initialiseMain(viewOptions);
+  await browser.initialiseSecondary({ useTabsFullBrowser });
 }
 
 /** Starts the app again with the saved data, as after it was killed. */
@@ -195,7 +195,7 @@ test("keeps tabs that were opened during the restore, and the visible tab", asyn
   await browser.initialiseMain(viewOptions);
   browser.addTab({ pageTitle: "new" });
   browser.activateTab(1);
-  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  await browser.initialiseSecondary({ useTabsFullBrowser: true });
   expect([getTitles(), getCurrentTab().pageTitle]).toEqual([["", "a", "b", "new"], "new"]);
 });
 
@@ -208,7 +208,7 @@ test("shows a link that was opened during the restore instead of the last visibl
   await waitForPromises();
   await browser.initialiseMain(viewOptions);
   await opening;
-  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  await browser.initialiseSecondary({ useTabsFullBrowser: true });
   expect([browser.currentTab, getPage(0).currentUrl]).toEqual([0, getGameUrl("link")]);
 });
 
@@ -588,20 +588,18 @@ test("opens links in another browser if the user has chosen that", async () => {
 
 test("opens the first link in the main tab", async () => {
   const opening = browser.openBrowserPreference("chainShort", getGameUrl("x"), {
-    isChainingBrowser: true,
     chainingPayload,
   });
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
-  expect(pages.map(({ properties }) => properties)).toMatchObject([{ url: getGameUrl("x"), chainingPayload }]);
-  expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
+  expect(pages.map(({ properties }) => properties)).toMatchObject([{ url: getGameUrl("x") }]);
+  expect(getPage(0).convertToChainingBrowser).toHaveBeenCalledWith(chainingPayload);
 });
 
 test("uses the last of two taps before the browser is ready", async () => {
   const openLink = (name: string) =>
     browser.openBrowserPreference("chainShort", getGameUrl(name), {
-      isChainingBrowser: true,
       chainingPayload: { ...chainingPayload, attackNameList: [name] },
     });
   const openings = [openLink("x"), openLink("y")];
@@ -631,7 +629,7 @@ test("opens a deep link in a new tab without changing the main tab", async () =>
   await vi.waitFor(() => expect(browser.stackView).not.toBeNull());
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
   await opening;
-  await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
+  await browser.initialiseSecondary({ useTabsFullBrowser: true });
   const getUrls = () => browser.tabList.map((tab) => tab.url);
   expect([getUrls(), browser.currentTab]).toEqual([["home", "a", "link"].map(getGameUrl), 2]);
 

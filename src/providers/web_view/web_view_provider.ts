@@ -15,7 +15,6 @@ import type { HealingPages } from "../../models/browser/healing_pages.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
-import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
@@ -32,25 +31,18 @@ export type UiMode = "window" | "fullScreen";
 
 /** Options with which the browser's view is created. Later changes have no effect. */
 export interface InitialBrowserViewOptions {
-  /** URL for the main tab, unless the last session is restored. */
-  initUrl: string;
-  recallLastSession: boolean;
+  /** The URL that opens the browser in the main tab; null if the user opens the browser as they left it. */
+  initUrl: string | null;
 }
 
 interface OpenBrowserOptions {
   /** A series of attacks that starts at the URL. */
   chainingPayload?: ChainingPayload;
-  recallLastSession?: boolean;
 }
 
 /** A repeated request for the same URL within this time is ignored as an accidental double tap. */
 const repeatedUrlBlockMs = 1500;
 const energyWarningIntervalMs = 3000;
-
-const createSessionRestoreOptions = (): InitialBrowserViewOptions => ({
-  initUrl: getGameUrl(""),
-  recallLastSession: true,
-});
 
 const fullScreenSettingNameByTap = {
   short: "fullScreenByShortTap",
@@ -140,24 +132,18 @@ export class WebViewProvider {
     return this._openInApp(url, options, inNewTab);
   }
 
-  private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean): Promise<boolean> {
-    const { chainingPayload, recallLastSession = false } = options;
+  private async _openInApp(url: string, { chainingPayload }: OpenBrowserOptions, inNewTab: boolean): Promise<boolean> {
     const hasNoTabs = this.#browserTabs.tabList.length === 0;
-    const isFirstOpening = hasNoTabs && this.stackView === null;
-    if (isFirstOpening) {
-      const requestedOptions = { initUrl: url, recallLastSession };
-      runInAction(() => {
-        // Lets the main tab restore its last page if the URL opens in a new tab.
-        this.stackView = inNewTab ? createSessionRestoreOptions() : requestedOptions;
-      });
-    }
     if (hasNoTabs) {
+      runInAction(() => {
+        this.stackView ??= { initUrl: inNewTab ? null : url };
+      });
       // Shows the browser while its view is still creating the main tab, so that the user sees it loading.
       this.browserShowInForeground = true;
       await this.#browserTabs.waitForMainTab();
     }
     if (inNewTab) this.#browserTabs.addTab({ url, shouldActivate: true });
-    const hasLeftPage = inNewTab || isFirstOpening || this.#browserTabs.loadMainTabUrl(url);
+    const hasLeftPage = inNewTab || this.#browserTabs.loadMainTabUrl(url);
     if (chainingPayload) this.#browserTabs.convertToChainingBrowser(chainingPayload);
     if (!hasNoTabs) this.browserShowInForeground = true;
     this._hideFullScreenChatsIfSet();
@@ -208,7 +194,7 @@ export class WebViewProvider {
 
   /** Brings the browser to the front. Unlike `browserShowInForeground = true`, this also works in split screen. */
   browserForegroundWithSplitTransition() {
-    this.stackView ??= createSessionRestoreOptions();
+    this.stackView ??= { initUrl: null };
     this._isBrowserInFront = true;
     this.resumeAllWebviews();
     unawaited(this.broadcastTabState(), "tab state");

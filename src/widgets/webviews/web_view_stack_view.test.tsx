@@ -23,7 +23,7 @@ afterEach(async () => {
 });
 
 /** Renders the browser with a main tab and one other saved tab. */
-async function renderBrowser(lastActiveTabIndex: number, { initUrl = "", recallLastSession = true } = {}) {
+async function renderBrowser(lastActiveTabIndex: number, initUrl: string | null = null) {
   const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   const browser = registerAndInitInstance("WebViewProvider", new WebViewProvider());
   registerAndInitInstance("Navigation", new Navigation());
@@ -33,7 +33,7 @@ async function renderBrowser(lastActiveTabIndex: number, { initUrl = "", recallL
   });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActiveTabIndex);
-  render(<WebViewStackView {...{ initUrl, recallLastSession }} isChainingBrowser={false} chainingPayload={null} />);
+  render(<WebViewStackView initUrl={initUrl} />);
   return { settings, browser };
 }
 /** Renders the browser with the saved tab in front. */
@@ -65,7 +65,7 @@ test.each([
   async (minutes, count) => {
     const series = { attackIdList: ["11"], attackNameList: ["A"], lastAttackTime: clock.now() - minutes * 60_000 };
     await prefs.setAttackSeries(JSON.stringify(series));
-    const { browser } = await renderBrowser(0, { initUrl: "https://example.com/", recallLastSession: false });
+    const { browser } = await renderBrowser(0, "https://example.com/");
     await vi.waitFor(() => expect(browser.tabsRestored).toBe(true));
     expect(browser.tabList.filter(({ isChainingBrowser }) => isChainingBrowser)).toHaveLength(count);
   },

@@ -33,13 +33,13 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
   useEffect(() => {
     let isUnmounted = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
-    const { recallLastSession } = options;
     const restoreTabs = async () => {
       const savedSeries = await loadSavedSeries();
       // Continues the user's last series of attacks, whatever has opened the browser.
       const chainingPayload = savedSeries && isSeriesOver(savedSeries) ? null : savedSeries;
       await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
-      const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
+      const isOtherTabActive =
+        options.initUrl === null && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the
       // main tab doesn't flash up.
       if (!isOtherTabActive) {
@@ -49,7 +49,7 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
         await when(() => browser.tabList.length > 1, { timeout: maxOtherTabsRestoreDelayMs }).catch(() => undefined);
       }
       if (isUnmounted) return;
-      await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
+      await browser.initialiseSecondary({ useTabsFullBrowser });
       browser.assessPeriodidTabRemovalOnLaunch();
     };
     restoreTabs()

@@ -221,6 +221,9 @@ export class WebViewFullState implements TabPage {
    */
   private async _continueWithOpenPage(controller: WebViewController, url: string) {
     const replacedUrls = await controller.view.getReplacedUrls();
+    // Ends if another page has started to load meanwhile.
+    if (!this.#areToolsWaitingForUser) return;
+    this.#areToolsWaitingForUser = false;
     if (url === "about:blank") {
       await this._loadUrl(this.properties.url);
       return;
@@ -544,7 +547,6 @@ export class WebViewFullState implements TabPage {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
     } else if (url && this.#areToolsWaitingForUser) {
-      this.#areToolsWaitingForUser = false;
       await this._continueWithOpenPage(controller, url);
     }
     if (publish) await this.publishTabState();
