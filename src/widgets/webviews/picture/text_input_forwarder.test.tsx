@@ -81,10 +81,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   composeWord(hiddenField, "", "mara");
   endCompositionOnBlur(hiddenField, "mara");
   typing.flushTextAndAllowPageFocus();
-  const expectedRequests = [
-    { is: "compose", text: "mara" },
-    { is: "insert", text: "mara" },
-  ];
+  const expectedRequests = [{ is: "insert", text: "mara" }];
   expect(sentRequests).toMatchObject(expectedRequests);
   // Taps into the word, where the caret then stays.
   typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
@@ -97,7 +94,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   // Types into the next field. The word composed in the first field must not hold back this text.
   (document.activeElement as HTMLInputElement).value = "secret";
   typing.syncWithPageField({ ...fieldType, ...nextRect, ...focusedState, type: "password", focus: 2 });
-  expect(sentRequests[2]).toMatchObject({ is: "insert", text: "secret" });
+  expect(sentRequests[1]).toMatchObject({ is: "insert", text: "secret" });
 });
 
 test("writes nothing into the former field after a tap without effect", () => {
@@ -145,7 +142,7 @@ test("deletes only the composed word, not the text before it", () => {
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
-  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, type: "content" });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   composeWord(hiddenField, "Hello ", "q");
   dispatchEvent(hiddenField, "compositionupdate", { data: "" });

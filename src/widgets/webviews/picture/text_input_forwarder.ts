@@ -54,7 +54,11 @@ export class TextInputForwarder {
   private _lastHiddenFieldCaret = { start: 0, end: 0 };
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
-  /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
+  /**
+   * Where the composed word starts in the hidden field; null until the word has been sent to the page as a composition.
+   * That happens only in editors. Other fields get each change of the word as typed text, as their page may reformat it,
+   * e.g. "5k" to "5,000". That would end a composition there unnoticed, and the page would get the word again.
+   */
   private _startPositionOfSentComposition: { index: number } | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
@@ -395,7 +399,7 @@ export class TextInputForwarder {
   }
 
   private _onCaretMove = () => {
-    if (!this._hasFocus || this._composedText || !this._pageField) return;
+    if (!this._hasFocus || this._startPositionOfSentComposition || !this._pageField) return;
     const input = this._activeHiddenInput;
     const start = input.selectionStart ?? 0;
     const end = input.selectionEnd ?? 0;
@@ -416,10 +420,14 @@ export class TextInputForwarder {
     const textChange = findTextChange(previousText, input.value, caret);
     const previousCaret = this._lastHiddenFieldCaret;
     this._lastHiddenFieldText = input.value;
-    this._lastHiddenFieldCaret = { start: caret, end: input.selectionEnd ?? caret };
+    if (textChange) this._lastHiddenFieldCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (event.isComposing && (this._composedText || this._startPositionOfSentComposition)) {
+    if (
+      event.isComposing &&
+      this._pageField?.type === "content" &&
+      (this._composedText || this._startPositionOfSentComposition)
+    ) {
       this._sendComposition(previousText, previousCaret, caret);
       return;
     }
