@@ -140,10 +140,10 @@ const toastGapPx = 8;
 /** Duration of the transition in toasts.css. */
 const moveAnimationMs = 200;
 /**
- * Elements that toasts must not cover: buttons and the focused field of a dialog, and whatever views mark as
- * `uncoveredButtons`.
+ * Elements that toasts must not cover: a dialog's buttons, the focused field of a dialog or web page, and whatever views
+ * mark as `uncoveredButtons`. While no field of the web page has the focus, its hidden field opens no keyboard.
  */
-const uncoveredSelector = `.MuiDialogActions-root, :is(.MuiDialog-root, .k-question) :is(input, textarea):focus, ${getLayoutPartSelector("uncoveredButtons")}`;
+const uncoveredSelector = `.MuiDialogActions-root, :is(.MuiDialog-root, .k-question, .k-picture) :is(input, textarea):focus:not([inputmode=none]), ${getLayoutPartSelector("uncoveredButtons")}`;
 
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {

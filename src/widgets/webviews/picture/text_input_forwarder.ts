@@ -324,6 +324,8 @@ export class TextInputForwarder {
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
     }
+    // The page may have scrolled.
+    this._moveHiddenFieldTo(field);
     window.clearTimeout(this._delayedSyncFromPageTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (typedInputNumber < this._lastSentTypedInputNumber) return;
@@ -372,8 +374,11 @@ export class TextInputForwarder {
     nextInput.toggleAttribute("data-draft", attributes.type === "textarea" || attributes.type === "content");
     // Sets this explicitly, as phones otherwise decide by the type of the hidden field, which accepts any text.
     nextInput.setAttribute("autocorrect", attributes.autocorrects ? "on" : "off");
+    this._moveHiddenFieldTo(rect);
+  }
+  private _moveHiddenFieldTo(rect: Rect) {
     const height = `min(${Math.max(rect.height, 1)}px, 100%)`;
-    Object.assign(nextInput.style, {
+    Object.assign(this._activeHiddenInput.style, {
       left: `${rect.x}px`,
       // Keeps the hidden field inside the area that the phone's keyboard leaves. The browser would otherwise scroll the
       // picture.
