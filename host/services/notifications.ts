@@ -3,7 +3,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import {
   displayModeTimeoutMs,
   findReplyAction,
-  maxNonOngoingNotifications,
   type Notification,
   type NotificationChannel,
   type NotificationResponse,
@@ -22,6 +21,11 @@ import { getBackgroundWorkContext, isNotificationFromPush, updateIfChangeable } 
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
+/**
+ * Maximum number of notifications of each purpose, not counting ongoing ones. A chat can bring thousands in a day, which
+ * must not push out the others.
+ */
+const maxNotificationsOfOnePurpose = 100;
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
 const maxTapToAppStartMs = 120_000;
 /** The host's own desktop, in the same form as the user's browsers. */
@@ -93,26 +97,29 @@ export class NotificationService implements Notifications {
     if (pushId !== undefined) {
       if (this._shownPushIds.has(pushId)) return;
       this._shownPushIds.add(pushId);
-      for (const old of [...this._shownPushIds].slice(0, -maxNonOngoingNotifications)) this._shownPushIds.delete(old);
+      for (const old of [...this._shownPushIds].slice(0, -maxNotificationsOfOnePurpose)) this._shownPushIds.delete(old);
     }
     const channel = await this._getOrCreateChannel(notification.channel);
     const shownNotification: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
-    let removedKeys: string[] = [];
+    let removedNotifications: ShownNotification[] = [];
     const addNotification = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
       all.delete(createKeyFromPurposeAndId(purpose, id));
       all.set(createKeyFromPurposeAndId(purpose, id), shownNotification);
-      const oldNotifications = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxNonOngoingNotifications);
-      removedKeys = oldNotifications.map(([key]) => key);
-      for (const key of removedKeys) all.delete(key);
+      removedNotifications = [...all.values()]
+        .filter(
+          (one) =>
+            one.purpose === purpose && !one.ongoing && (purpose !== "chat" || one.payload === notification.payload),
+        )
+        .slice(0, -maxNotificationsOfOnePurpose);
+      for (const old of removedNotifications) all.delete(createKeyFromPurposeAndId(purpose, old.id));
     };
     // Ignores a full disk, so that the notification is shown even if it can't be stored.
     await this._shownNotifications
       .updateValues(addNotification)
       .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._hostContext.emitToHostAndClient("notification.shown", shownNotification);
-    // Removes old notifications from the desktop. An open client removes its own.
-    for (const key of removedKeys) this._closeOnDesktop(key);
+    for (const one of removedNotifications) this._closeOnAllDevices(one);
     unawaited(this._showOnDevices(shownNotification), "notification");
   }
 
@@ -225,10 +232,11 @@ export class NotificationService implements Notifications {
     await this._shownNotifications.updateValues((all) => {
       for (const [key] of removedNotifications) all.delete(key);
     });
-    for (const [key, { purpose, id }] of removedNotifications) {
-      this._hostContext.emitToHostAndClient("notification.gone", { purpose, id });
-      this._closeOnDesktop(key);
-    }
+    for (const [, one] of removedNotifications) this._closeOnAllDevices(one);
+  }
+  private _closeOnAllDevices({ purpose, id }: ShownNotification) {
+    this._hostContext.emitToHostAndClient("notification.gone", { purpose, id });
+    this._closeOnDesktop(createKeyFromPurposeAndId(purpose, id));
   }
 
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */

@@ -116,9 +116,6 @@ export interface NotificationResponse {
   wantsToReply?: boolean;
 }
 
-/** Maximum number of notifications in the tray, not counting ongoing ones. A chat can bring thousands in a day. */
-export const maxNonOngoingNotifications = 100;
-
 /**
  * Maximum time for the client to answer `getNotificationDisplayMode`. Without an answer, e.g. from a sleeping phone,
  * the host shows the notification itself.

@@ -1,11 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import {
-  findReplyAction,
-  maxNonOngoingNotifications,
-  type NotificationResponse,
-  type ShownNotification,
-} from "../../platform/notifications.ts";
+import { findReplyAction, type NotificationResponse, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getReplyChannelUrl } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -59,14 +54,14 @@ export class NotificationTray {
       if (response.wantsToReply) unawaited(this.openReply(response), "notification");
     });
     platform().on("notification.shown", (newNotification) =>
-      this._setNotificationsDroppingOldest([
+      this._setNotifications([
         newNotification,
         ...this.notifications.filter(createFilterExcludingNotification(newNotification)),
       ]),
     );
     platform().on("notification.gone", (removed) => {
       if (!this.notifications.every(createFilterExcludingNotification(removed)))
-        this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(removed)));
+        this._setNotifications(this.notifications.filter(createFilterExcludingNotification(removed)));
     });
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenKeys] = await Promise.all([
@@ -127,14 +122,14 @@ export class NotificationTray {
   async dismissNotification(notification: NotificationPurposeAndId) {
     // Removes the notification before the host has answered, because the list then moves as a result of the user's tap,
     // and the next one can be dismissed at once.
-    this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
+    this._setNotifications(this.notifications.filter(createFilterExcludingNotification(notification)));
     await platform().notifications.dismissIfDismissible(notification.purpose, notification.id);
   }
   /** Removes all notifications except ongoing ones. */
   async dismissAll() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
-    this._setNotificationsDroppingOldest(this.notifications.filter(({ ongoing }) => ongoing));
+    this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
     // Keeps notifications that arrive before the host handles the request.
     await platform().notifications.cancelShownExceptOngoing(newestShownAt);
   }
@@ -155,9 +150,7 @@ export class NotificationTray {
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
-  private _setNotificationsDroppingOldest(newNotifications: readonly ShownNotification[]) {
-    let keptCount = 0;
-    // Drops the oldest notifications, which the host has deleted too.
-    this.notifications = newNotifications.filter(({ ongoing }) => ongoing || keptCount++ < maxNonOngoingNotifications);
+  private _setNotifications(newNotifications: readonly ShownNotification[]) {
+    this.notifications = newNotifications;
   }
 }
