@@ -33,9 +33,11 @@ const minPostponementMs = 10_000;
 
 /** What is known about a reminder's event shortly before the reminder is due. */
 interface CurrentEvent {
-  /** When the event happens, in epoch milliseconds; 0 if it has happened or isn't known. Null: it isn't coming any more. */
-  due: number | null;
-  /** Texts that replace those of the reminder. If the event isn't coming, a reminder without new texts is removed. */
+  /** When the event happens, in epoch milliseconds. 0 or missing: it has happened, or its time isn't known. */
+  due?: number;
+  /** Whether the event no longer comes, so that there is nothing to remind of. */
+  isOver?: boolean;
+  /** Texts that replace those of the reminder. */
   texts?: Partial<Pick<ScheduledNotification, "body" | "payload">>;
 }
 
@@ -58,7 +60,7 @@ async function fetchOwnEvent(event: PostponableOwnEvent, apiKey: string): Promis
     latestStatusRequest = { apiKey, sentAt: clock.now(), response };
   }
   const status = await latestStatusRequest.response;
-  return { due: isAnnouncedEventOver(event, status) ? null : getPostponedEventTime(event, status) * 1000 };
+  return { due: getPostponedEventTime(event, status) * 1000, isOver: isAnnouncedEventOver(event, status) };
 }
 
 async function fetchRelease(playerId: number, from: "Hospital" | "Jail", apiKey: string): Promise<CurrentEvent> {
@@ -67,7 +69,7 @@ async function fetchRelease(playerId: number, from: "Hospital" | "Jail", apiKey:
   if (status.state === from) return { due: (status.until ?? 0) * 1000 };
   // The user is waiting for this release. The host can't know of an early one sooner without asking all the time.
   const body = `${name} has already left ${from.toLowerCase()}. Now: ${status.description ?? status.state}`;
-  return { due: null, texts: { body } };
+  return { texts: { body } };
 }
 
 async function fetchLootLevel(bossId: string, level: number, apiKey: string): Promise<CurrentEvent> {
@@ -78,14 +80,14 @@ async function fetchLootLevel(bossId: string, level: number, apiKey: string): Pr
   const releaseTime = releaseTimeById.get(bossId);
   if (releaseTime === undefined) throw new Error("The database has no time for this boss");
   const due = getLevelStartMs(getBossReleaseTime(releaseTime, status), level);
-  return due > clock.now() ? { due } : { due: null, texts: { body: `Level ${level} has already begun!` } };
+  return due > clock.now() ? { due } : { texts: { body: `Level ${level} has already begun!` } };
 }
 
 async function fetchRangersAttack(): Promise<CurrentEvent> {
   const schedule = await fetchRangersSchedule();
   if (!schedule) throw new Error("The service refuses the request");
   const { scheduledAttackAtMs } = schedule;
-  if (scheduledAttackAtMs === 0) return { due: null };
+  if (scheduledAttackAtMs === 0) return { isOver: true };
   const { timeFormat, timeZone } = await readTimeSettings();
   const { formatHour } = new TimeFormatter(new Date(scheduledAttackAtMs), timeFormat, timeZone);
   return { due: scheduledAttackAtMs, texts: getRangersAttackTexts(schedule, formatHour) };
@@ -115,15 +117,16 @@ export async function updateDueReminder<T extends ScheduledNotification | Alarm>
   const { at } = dueReminder;
   const reminder = dueReminder.reminder!;
   const eventPromise = fetchCurrentEvent(reminder.checkedEvent!, reminder);
-  const { due, texts } = await withTimeout(eventPromise, maxGameWaitMs, new Error("late")).catch(
-    (): CurrentEvent => ({
-      due: 0,
-      texts: "body" in dueReminder ? { body: `${dueReminder.body} (not confirmed)` } : {},
-    }),
+  const {
+    due = 0,
+    isOver,
+    texts,
+  } = await withTimeout(eventPromise, maxGameWaitMs, new Error("late")).catch(
+    (): CurrentEvent => ({ texts: "body" in dueReminder ? { body: `${dueReminder.body} (not confirmed)` } : {} }),
   );
   const now = clock.now();
-  // A late reminder without new texts is still true: its event has happened as planned.
-  if (due === null) return texts || reminder.due <= now ? replaceTexts(dueReminder, texts) : null;
+  // Keeps a late reminder, as its event has happened as planned.
+  if (isOver && reminder.due > now) return null;
   const updatedReminder = replaceTexts(dueReminder, texts);
   const newTime = due - (reminder.due - at);
   if (newTime < Math.max(at, now) + minPostponementMs) return updatedReminder;
