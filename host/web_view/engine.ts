@@ -18,6 +18,7 @@ import type { BridgeGlobalNames } from "./page_script_sources.ts";
 import { PageSettingsApplier } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttpsUnlessConfiguredAsHttp } from "./requests.ts";
+import { recentInputMs } from "./user_actions.ts";
 import { View, type ViewEngine } from "./view.ts";
 
 /**
@@ -254,6 +255,14 @@ export class Engine {
           (shouldFreeze && page.navigation.shouldDelayFreezing)
         )
           return;
+        if (shouldFreeze && page.userActions.hasRecentInputInDocument) {
+          // Freezes the page later, as it couldn't report the response to the user's last tap.
+          unawaited(
+            setTimeout(recentInputMs, undefined, { ref: false }).then(() => this._applyPauses()),
+            "web view",
+          );
+          return;
+        }
         page.isFrozen = shouldFreeze;
         await page.session.send("Page.setWebLifecycleState", { state: shouldFreeze ? "frozen" : "active" });
       }),

@@ -383,7 +383,7 @@ export class Page {
       if (isFromMainFrame) this.navigation.scrollPositions.onScrolled(message);
     } else if (message.is === "leaves") {
       this.navigation.onLeaving(message.isForwarding);
-    } else if (message.is === "title" || message.is === "fetched") {
+    } else if (message.is === "title" || message.is === "fetched" || message.is === "answered") {
       // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;
       if (message.is === "title") this.title = message.title;

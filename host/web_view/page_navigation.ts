@@ -203,6 +203,7 @@ export class PageNavigation {
   onNewDocument(url: string, hasFailed: boolean) {
     const { events, userActions } = this._page;
     this.stopStalledNavigationTimer();
+    const isRequestedByWebPage = this._hasWebPageRequestedNavigation;
     this._hasWebPageRequestedNavigation = false;
     // Navigations to other kinds of addresses, such as "data:", aren't tracked.
     const requestedUrl = this.state === "waiting" ? this.requestedUrl : url;
@@ -221,6 +222,7 @@ export class PageNavigation {
     this.scrollPositions.onNewDocument(this.type === "historyStep");
     events.emit("newDocument", undefined);
     this._page.emit({ is: "loadStart", url, ...(requestedUrl !== url && { redirectedFrom: requestedUrl }) });
+    if (isRequestedByWebPage) this._page.emit({ is: "answered" });
     this._page.emit({ is: "loadPhase", phase: "started" });
     this._emitAddressAndHistory();
     if (hasFailed) unawaited(this._emitLoadError(url), "web view");

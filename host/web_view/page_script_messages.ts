@@ -90,7 +90,8 @@ export type PageScriptMessage =
   | { is: "scrolled"; x: number; y: number; boxes: BoxScrollPosition[] }
   /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
-  | { is: "fetched" };
+  | { is: "fetched" }
+  | { is: "answered" };
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface PageFunctionsCalledByHost {

@@ -1,7 +1,7 @@
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
-const validityMs = 5000;
+export const recentInputMs = 5000;
 const minOtherProgramUrlIntervalMs = 10_000;
-const isRecent = (at: number) => Date.now() - at < validityMs;
+const isRecent = (at: number) => Date.now() - at < recentInputMs;
 
 /**
  * Remembers what the user has done in a page, and decides what the page may do for that reason: download a file, open a

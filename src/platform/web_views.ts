@@ -271,6 +271,8 @@ export type WebViewEvent = { viewId: string } & (
   | { is: "fullScreen"; isFullScreen: boolean }
   /** Scripts of the web page have received data, so its content may change. */
   | { is: "fetched" }
+  /** The server has responded to the user's click in the web page, or another document has replaced the page first. */
+  | { is: "answered" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
   /** A download has begun. `byTap`: the first one since the user has last interacted with the web page. */
   | { is: "download"; id: string; url: string; name: string; mime: string; byTap: boolean }

@@ -1,31 +1,12 @@
 import { find } from "../config/registry.ts";
 import { clock } from "../utils/clock.ts";
 
-/** Number of the user's actions in the game. */
+/** Number of the user's actions that the game has carried out. */
 let actionCount = 0;
-/** Number of the game's responses to them. */
-let responseCount = 0;
 
-/**
- * Time after which the game has surely carried out an action. Counts only if the web page doesn't report the response,
- * because the browser has frozen the page.
- */
-const maxResponseWaitMs = 5000;
-let responseWaitTimer: ReturnType<typeof setTimeout> | undefined;
-
-/** Call this after every tap on the game's web pages, and before every tool's request that changes something there. */
+/** Call this whenever the game has responded to a tap on its web pages, or to a tool's request that changes something. */
 export function recordGameAction() {
   actionCount++;
-  clearTimeout(responseWaitTimer);
-  responseWaitTimer = setTimeout(recordGameResponse, maxResponseWaitMs);
-}
-
-/** Call this whenever a web page of the game has received data. The first data after an action counts as its response. */
-export function recordGameResponse() {
-  if (responseWaitTimer === undefined) return;
-  clearTimeout(responseWaitTimer);
-  responseWaitTimer = undefined;
-  responseCount++;
 }
 
 /**
@@ -36,15 +17,14 @@ export class GameDataRequest {
   /** In epoch milliseconds. 0 if no request has been sent yet. */
   readonly sentAt: number;
   readonly #actionCount = actionCount;
-  readonly #responseCount = responseCount;
 
   constructor(sentAt = clock.now()) {
     this.sentAt = sentAt;
   }
 
-  /** Whether the user has acted in the game since, so that the response may lack the result. */
+  /** Whether the game has carried out an action since, so that the response may lack the result. */
   get isOutdated(): boolean {
-    return actionCount !== this.#actionCount || responseCount !== this.#responseCount;
+    return actionCount !== this.#actionCount;
   }
 
   /**
@@ -55,7 +35,6 @@ export class GameDataRequest {
   isDueAgain(maxAgeSeconds: number, minAgeBesideGameSeconds = maxAgeSeconds): boolean {
     const ageSeconds = Math.abs(clock.now() - this.sentAt) / 1000;
     if (ageSeconds >= maxAgeSeconds) return true;
-    const hasGameResponded = responseCount !== this.#responseCount;
-    return hasGameResponded && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
+    return this.isOutdated && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
   }
 }

@@ -1,4 +1,3 @@
-import { recordGameAction } from "../../../services/game_actions.ts";
 import { isHostConnected } from "../../../services/unsent_changes.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
@@ -44,11 +43,8 @@ export async function runScriptUnlessConnectionSlow(
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
   try {
-    recordGameAction();
     return await page.runScript(source);
   } finally {
-    // Counts the action again, as the script may have waited for the connection or for a loading web page.
-    recordGameAction();
     clearTimeout(waitingToastTimer);
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);

@@ -14,7 +14,6 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { showDialog } from "../../../providers/navigation.ts";
-import { recordGameAction } from "../../../services/game_actions.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -102,7 +101,6 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
           acceptsUnhandledKeys={browserRestoreWebViewFocusRemoteConfigAllowed ? isBrowserUsingKeyboard : undefined}
           getAttackTargetNameByUrl={page.attackNavigator.getAttackTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
-          onAction={() => page.isOnGame && recordGameAction()}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onLinkOrImageLongPress={page.onLongPress}
         />

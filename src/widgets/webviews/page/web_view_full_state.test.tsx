@@ -16,7 +16,7 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { GameDataRequest, recordGameAction } from "../../../services/game_actions.ts";
+import { GameDataRequest } from "../../../services/game_actions.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
@@ -112,21 +112,19 @@ test.each(["loading", "interactive"] as const)(
   },
 );
 
-test("skips a target in hospital when a series starts, but not when a saved one continues on another page", async () => {
+test("skips a target in hospital when a series starts, but not when a saved one continues", async () => {
   the("SettingsProvider").changeTargetSkippingAll(true);
   the("SettingsProvider").changeTargetSkippingFirst(true);
   const status = { ...TargetModel.createEmptyRecord().status, color: "red" };
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
     id === "11" ? ({ status } as TargetModel) : new ApiError(),
   );
-  const getUrlsOpenedAfterCreation = async (url: string) => {
-    webViews.loadUrl.mockClear();
-    the("WebViewProvider").addTab({ url, isChainingBrowser: true, chainingPayload });
-    await new Promise((done) => setTimeout(done, 200));
-    return webViews.loadUrl.mock.calls.map(([, openedUrl]) => openedUrl);
-  };
-  expect(await getUrlsOpenedAfterCreation(getAttackUrl("11"))).toEqual([getAttackUrl("12")]);
-  expect(await getUrlsOpenedAfterCreation(getGameUrl(gymPath))).toEqual([]);
+  const browser = the("WebViewProvider");
+  browser.addTab({ url: getAttackUrl("11"), isChainingBrowser: true, chainingPayload });
+  await new Promise((done) => setTimeout(done, 200));
+  expect(webViews.loadUrl).not.toHaveBeenCalled();
+  browser.convertToChainingBrowser(chainingPayload);
+  await expect.poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getAttackUrl("12")]);
 });
 
 test("ends a series an hour after the last attack, even if a crashed page was replaced meanwhile", async () => {
@@ -149,23 +147,15 @@ test("ends a series an hour after the last attack, even if a crashed page was re
   await expect.poll(loadSavedSeries).toBeNull();
 });
 
-test("refreshes data again that was requested between an action and the game's response", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const isRequestOutdatedAfter = async (event: () => unknown) => {
-    const request = new GameDataRequest();
-    event();
-    await vi.advanceTimersByTimeAsync(0);
-    return request.isOutdated;
-  };
-  const loadPage = () => emitLoadEvent("loadStart", cityPath);
-  await isRequestOutdatedAfter(loadPage);
-  recordGameAction();
-  expect([await isRequestOutdatedAfter(loadPage), await isRequestOutdatedAfter(loadPage)]).toEqual([true, false]);
-  // A frozen page doesn't report the response.
-  recordGameAction();
-  const wait = () => vi.advanceTimersByTime(5000);
-  expect([await isRequestOutdatedAfter(wait), await isRequestOutdatedAfter(wait)]).toEqual([true, false]);
+test("refreshes data that was requested before the game's response to a tap", async () => {
+  emitLoadEvent("loadStart", cityPath);
+  const request = new GameDataRequest();
+  for (const is of ["fetched", "answered"] as const) {
+    expect(request.isOutdated).toBe(false);
+    platform.context.emitToHostAndClient("webView", { viewId: page.engineViewLifecycle.id!, is });
+    await waitForEvents();
+  }
+  expect(request.isOutdated).toBe(true);
 });
 
 test("keeps an open menu open when a page loads", async () => {

@@ -11,7 +11,7 @@ import { showDialog } from "../../../providers/navigation.ts";
 import { isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { recordGameResponse } from "../../../services/game_actions.ts";
+import { recordGameAction } from "../../../services/game_actions.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { Broadcast } from "../../../utils/broadcast.ts";
@@ -261,13 +261,13 @@ export class WebViewFullState implements TabPage {
 
   private _onEvent(event: WebViewEvent) {
     if (this.#isDisposed) return;
-    if (this.isOnGame && (event.is === "loadStart" || event.is === "fetched")) recordGameResponse();
     if (event.is === "loadStart") this._onLoadStart(event);
     else if (event.is === "loadPhase") this._onLoadPhase(event.phase);
     else if (event.is === "replacedUrls") this.historyReporter.setReplacedUrls(event.urls);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
     else if (event.is === "fetched") this.#pageValueReader.onPageContentMayHaveChanged();
+    else if (event.is === "answered") this.isOnGame && recordGameAction();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
     else if (event.is === "fullScreen") this._isWebPageFullScreen = event.isFullScreen;

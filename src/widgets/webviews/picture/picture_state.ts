@@ -29,8 +29,6 @@ interface PictureViewOptions {
   acceptsUnhandledKeys?(): boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetNameByUrl?(url: string): string | null;
-  /** Called when the user taps, clicks or presses Enter in the web page. */
-  onAction?(): void;
   onRefresh(): void;
   /** Called after a long press or a right click on a link or an image. */
   onLinkOrImageLongPress(hit: HitResult): void;
@@ -59,12 +57,6 @@ const scrollingKeyPattern = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const mouseButtonNames = ["left", "middle", "right"] as const;
 /** The browser's bars and buttons, which leave the keyboard to the web page after a click. */
 const browserBarOrButtonSelector = "#browser-side :is(.k-bar, .k-low-bar, .k-strip, .k-menu, .k-panels button)";
-
-/** Whether the request is a tap, a click or a press of Enter, which can change something on the page's server. */
-const isActionInWebPage = (request: RequestWithoutLiveViewNumber) =>
-  (request.is === "touch" && request.isTap) ||
-  (request.is === "mouse" && request.type === "down") ||
-  (request.is === "key" && request.type === "down" && request.key === "Enter");
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
@@ -244,7 +236,6 @@ export class PictureState {
       performance.now() - this.#containerMovedUnexpectedlyAt < pressesIgnoredAfterContainerMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this.#liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
-    if (isActionInWebPage(request)) this.viewOptions.onAction?.();
     if (request.is === "copy") unawaited(this._copyTextToClipboard(this._waitForCopiedText()), "copy");
   }
 

@@ -23,8 +23,6 @@ interface Props {
   getAttackTargetNameByUrl?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
-  /** Called when the user taps, clicks or presses Enter in the web page. */
-  onAction?(): void;
   onRefresh(): void;
   /** Called after a long press or a right click on a link or an image. */
   onLinkOrImageLongPress(hit: HitResult): void;
@@ -39,7 +37,6 @@ export const PictureView = observer((props: Props) => {
     acceptsUnhandledKeys,
     getAttackTargetNameByUrl,
     onFirstPicture,
-    onAction,
     onRefresh,
     onLinkOrImageLongPress,
   } = props;
@@ -49,7 +46,6 @@ export const PictureView = observer((props: Props) => {
     isPullToRefreshEnabled,
     acceptsUnhandledKeys,
     getAttackTargetNameByUrl,
-    onAction,
     onRefresh,
     onLinkOrImageLongPress,
   };
