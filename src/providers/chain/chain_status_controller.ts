@@ -294,7 +294,9 @@ export class ChainStatusController {
     if (!nextAlarm) return;
     this._requestChainAndOwnStatus();
     this.#numberOfRequestBeforeAlarm = this.#lastRequestNumber;
-    this.#alarmWaitsUntil = performance.now() + this.#lastResponseDurationMs + maxAlarmDelayMs;
+    let secondsUntilAlarm = 0;
+    while (!this._isNewChainAlarm(this._getAlertLevelAt(this.secondsLeft - secondsUntilAlarm))) secondsUntilAlarm++;
+    this.#alarmWaitsUntil = performance.now() + secondsUntilAlarm * 1000 + maxAlarmDelayMs;
   }
 
   /** Whether the level raises an alarm because of the chain's time left, and isn't the current one. */
