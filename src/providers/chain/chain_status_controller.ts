@@ -23,6 +23,7 @@ import {
 } from "./alert_level_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
+import { unsentWatcherStateStorage } from "./follow_watcher_state.ts";
 import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
@@ -233,7 +234,8 @@ export class ChainStatusController {
   saveState() {
     const state = this.panicModeActive ? "panic" : this.watcherActive ? "chain" : "";
     const storedState = [state, String(clock.now()), String(the("UserController").playerId)];
-    unawaited(platform().keyValue.set(watcherStateKey, storedState), "chain watcher");
+    const keepForReload = () => unsentWatcherStateStorage.set(storedState);
+    unawaited(platform().keyValue.set(watcherStateKey, storedState).catch(keepForReload), "chain watcher");
   }
 
   /** Sets whether the chain bar offers panic mode. */
