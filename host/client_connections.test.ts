@@ -328,27 +328,37 @@ test("moves the app to the client that the user opens or returns to, and reloads
   expect(await platform.settings.get("theme")).toBe(undefined);
 });
 
-test("leaves the app where the user is if they looked at another client while the host didn't answer it", async () => {
-  startHost();
-  let isOnline = true;
-  const fetchAccessToken = () => (isOnline ? Promise.resolve("token") : Promise.reject(new Error("offline")));
-  const phone = createClient("phone", { fetchAccessToken });
-  await phone.connectAndGetPlatform();
-  phone.handleClientHidden();
-  const desk = createClient("desk");
-  const { keyValue } = await desk.connectAndGetPlatform();
-  await waitForState(phone, "elsewhere");
-  isOnline = false;
-  hostSockets[0]!.terminate();
-  phone.handleClientShown();
-  await waitForState(phone, "takingOver");
-  phone.handleClientHidden();
-  isOnline = true;
-  const [firstMessage] = await once(server, "connection").then(([socket]) => once(socket, "message"));
-  expect(decodeMessage(firstMessage)).toMatchObject(["hello", { takeOver: false }]);
-  await keyValue.get("");
-  expect(desk.stateStream.value).toBe("open");
-});
+test.each(["hides it", "leaves it in sight and uses the desk"])(
+  "leaves the app at the desk if the user looks at a phone that has no connection, and then %s",
+  async (end) => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
+    startHost();
+    let isOnline = true;
+    const fetchAccessToken = () => (isOnline ? Promise.resolve("token") : Promise.reject(new Error("offline")));
+    const phone = createClient("phone", { fetchAccessToken });
+    await phone.connectAndGetPlatform();
+    phone.handleClientHidden();
+    const desk = createClient("desk");
+    const { keyValue } = await desk.connectAndGetPlatform();
+    await waitForState(phone, "elsewhere");
+    isOnline = false;
+    hostSockets[0]!.terminate();
+    phone.handleClientShown();
+    await waitForState(phone, "takingOver");
+    if (end === "hides it") phone.handleClientHidden();
+    else {
+      vi.setSystemTime(Date.now() + 3000);
+      desk.handleUserInput();
+    }
+    await keyValue.get("");
+    isOnline = true;
+    await once(server, "connection").then(([socket]) => once(socket, "message"));
+    await waitForState(phone, "elsewhere");
+    await keyValue.get("");
+    expect(desk.stateStream.value).toBe("open");
+  },
+);
 
 test("moves the app to a client that the user returns to before it learns that another one was used", async () => {
   startHost();

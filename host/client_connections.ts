@@ -47,6 +47,8 @@ const identificationTimeoutMs = 5000;
  * close.
  */
 const maxPreReloadMessagesWaitMs = 2000;
+/** Time after the user has come to a client in which input in another one may only be a hand leaving the mouse. */
+const maxLeavingMs = 2000;
 
 /**
  * Chooses the active one of the connected clients, and runs its calls. A client becomes active only when the user opens
@@ -59,6 +61,8 @@ export class ClientConnections {
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;
   private _lastActivationNumber = 0;
+  /** When the user last came to the active client or touched it, in epoch milliseconds. */
+  private _lastUsedAt = 0;
   /** Connected clients that aren't active. */
   private readonly _waitingSessions = new Set<ClientSession>();
   /** The client's session before it reloaded in the same browser tab. Its last messages may still arrive. */
@@ -214,7 +218,11 @@ export class ClientConnections {
       !activeSession ||
       // A duplicated tab has the same id, so only a reloaded client may be the active one's successor.
       (hello.isNewlyLoaded && activeSession.tabId === hello.tab);
-    if (hello.takeOver || (canContinue && !hello.isWaiting)) this._activate(session);
+    // Clients of an older build don't say when the user came.
+    const userCameAt = Date.now() - (hello.userCameMsAgo ?? 0);
+    const wasUsedLast = hello.takeOver && userCameAt + maxLeavingMs >= Math.min(this._lastUsedAt, Date.now());
+    if (wasUsedLast) this._lastUsedAt = userCameAt;
+    if (wasUsedLast || (canContinue && !hello.isWaiting)) this._activate(session);
     else this._makeWait(session);
     return session;
   }
@@ -281,6 +289,8 @@ export class ClientConnections {
   private _handleMessage(session: ClientSession, message: MessageToHost) {
     session.handleConnectionMessage(message);
     const isActive = session === this._activeSession || session === this._sessionBeforeReload;
+    // A client checks its connection at each user input.
+    if (message[0] === "ping" && !message[1] && isActive) this._lastUsedAt = Date.now();
     if (message[0] === "call") {
       const [, callNumber, service, method, args] = message;
       if (isActive || isCallAllowedWhileWaiting(this._options.config.client, service, method, args))

@@ -9,8 +9,10 @@ export interface HelloMessage {
   page: string;
   /** Id of the browser tab, which survives reloads. */
   tab: string;
-  /** Whether the user has just opened, touched or returned to this client, which then becomes active. */
+  /** Whether the user has come to this client, which then becomes active unless another one was used since. */
   takeOver: boolean;
+  /** How long ago the user has opened or clicked this client, or returned to it. */
+  userCameMsAgo: number;
   /** Whether another client was active when this one was last connected. */
   isWaiting: boolean;
   /**

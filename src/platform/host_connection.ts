@@ -132,8 +132,8 @@ export class HostConnection {
   private _lastReceivedMessageNumber = 0;
   private _token = "";
   /**
-   * When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden, has only reloaded, or has
-   * lost the app to another client since.
+   * When the user opened the client, clicked in it to use it here, or came back to it, in epoch milliseconds. 0: it is
+   * hidden, has only reloaded, or has lost the app to another client since.
    */
   private _clientOpenedOrShownAt: number;
   /** When the user last came back to this client, in epoch milliseconds. 0: it is hidden, or was never hidden. */
@@ -205,6 +205,7 @@ export class HostConnection {
   /** Makes this client the active one in place of another, as the user wants to use the app here. */
   takeOver() {
     if (this.stateStream.value !== "elsewhere") return;
+    this._clientOpenedOrShownAt = Date.now();
     this.stateStream.set("takingOver");
     this._connect();
   }
@@ -411,9 +412,8 @@ export class HostConnection {
         tab,
         timeZone: this._sentTimeZone,
         page: this._clientId,
-        // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
-        takeOver:
-          this.stateStream.value === "takingOver" || Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
+        takeOver: this._clientOpenedOrShownAt > 0,
+        userCameMsAgo: Date.now() - this._clientOpenedOrShownAt,
         isWaiting: this.stateStream.value === "elsewhere",
         isNewlyLoaded: !this._lastWelcome,
         waiting: pendingCallNumbers,

@@ -245,7 +245,11 @@ function SignInCodeForm({ connection }: { connection: HostConnection }) {
 /** Covers the whole app. As a modal dialog of the browser, it also keeps keys and the focus from everything below. */
 function FullScreenCover({ children }: { children: ReactNode }) {
   const coverRef = useRef<HTMLDialogElement>(null);
-  useEffect(() => coverRef.current?.showModal(), []);
+  useEffect(() => {
+    coverRef.current?.showModal();
+    // The next key may belong to a text that the user is writing, and mustn't press a button.
+    if (document.activeElement instanceof HTMLButtonElement) coverRef.current?.focus();
+  }, []);
   return (
     <dialog
       ref={coverRef}
