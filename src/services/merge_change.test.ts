@@ -12,7 +12,7 @@ import { quickItemListConfigs } from "../providers/quick_items/quick_item_lists.
 import { writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
 import { entryIdGetters } from "./list_entry_ids.ts";
-import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
+import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 
 const createWeaponText = (instanceId: string, damage = 1) =>
   writeJson(QuickItem.toJson(QuickItem.create({ number: 2, itemType: "MELEE", instanceId, damage })));
@@ -176,7 +176,7 @@ test.each(Object.entries(cases))("merges %s", (_, [key, former, mine, theirs, me
   expect(mergeIntoTheirs([former, mine])).toEqual(merged);
   expect(texts).toEqual(replacedTexts);
   // The shortened form has the same effect.
-  expect(mergeIntoTheirs(omitUnchangedEntries([former, mine] as never, getId))).toEqual(merged);
+  expect(mergeIntoTheirs(shortenUnchangedEntries([former, mine] as never, getId))).toEqual(merged);
 });
 
 const storeNotes = (...texts: string[]) => JSON.stringify(texts.flatMap((text, id) => (text ? [note(id, text)] : [])));
@@ -202,12 +202,15 @@ test("offers a replaced text although the user has changed another note since", 
   expect([merged, replacedTexts]).toEqual([storeNotes("theirs", "new"), ["mine"]]);
 });
 
-test("shortens a change of an encoded list to the changed scripts", () => {
+test("shortens a change of an encoded list to the changed scripts and the ids of the others", () => {
   const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
   const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));
   const getId = entryIdGetters.kuvo_userScriptsList;
-  const [former, mine] = omitUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)], getId);
-  expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([[two], [changedTwo]]);
+  const [former, mine] = shortenUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)], getId);
+  expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([
+    ["0", two],
+    ["0", changedTwo],
+  ]);
   const merged = mergeChange([former], mine, encode(one!, two!, { ...three!, name: "3" }), getId, () => undefined);
   expect(JSON.parse(decodeUserScriptList(String(merged)))).toEqual([one, changedTwo, { ...three!, name: "3" }]);
 });

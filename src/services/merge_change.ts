@@ -111,22 +111,23 @@ export function mergeChange(
 }
 
 /**
- * Removes the entries that are equal in all versions of a value, so that a small change of a long list needs little
- * space. `mergeChange` gives the same result with the returned versions, but adds new entries at the end. Returns the
- * versions unchanged if entries have moved.
+ * Replaces the entries that are equal in all versions of a value by their ids, so that a change of a long list needs
+ * little space. `mergeChange` gives the same result with the returned versions.
  */
-export function omitUnchangedEntries(versions: readonly Value[], getId: EntryIdGetter | undefined): readonly Value[] {
+export function shortenUnchangedEntries(
+  versions: readonly Value[],
+  getId: EntryIdGetter | undefined,
+): readonly Value[] {
   const contents = versions.map(parseContent);
   const entryVersions = contents.flatMap((content) => getEntries(content, getId) ?? []);
-  const [oldestEntries, ...laterEntries] = entryVersions;
-  if (
-    entryVersions.length < versions.length ||
-    laterEntries.some((entries) => hasMovedEntries(entries, oldestEntries!))
-  )
-    return versions;
-  const isChanged = ([id, entry]: [string, JsonValue]) =>
-    !entryVersions.every((entries) => entries.has(id) && isSame(entries.get(id), entry));
-  return versions.map((version, index) =>
-    formatLike(version, createContent([...entryVersions[index]!].filter(isChanged), Array.isArray(contents[index]))),
-  );
+  // The host may have stored the version in between.
+  if (entryVersions.length < versions.length || isSame(versions[0], versions.at(-1))) return versions;
+  return versions.map((version, index) => {
+    const isList = Array.isArray(contents[index]);
+    const entries = Array.from(entryVersions[index]!, ([id, entry]): [string, JsonValue] => {
+      const isUnchanged = entryVersions.every((one) => one.has(id) && isSame(one.get(id), entry));
+      return [id, !isUnchanged ? entry : isList ? readJson(id) : null];
+    });
+    return formatLike(version, createContent(entries, isList));
+  });
 }

@@ -36,6 +36,9 @@ test("stores what the user changed offline, together with what another device ha
   await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]));
   keepUnsavedSettings(changes);
   expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]);
+  const [themeChange, ...otherChanges] = changes;
+  keepUnsavedSettings([{ ...themeChange!, value: "extraDark" }, ...otherChanges]);
+  expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts", expect.stringContaining("kuvo_theme")]);
 });
 
 test("stores unsaved data of a player who has removed their API key on another device", async () => {

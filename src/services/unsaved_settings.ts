@@ -5,18 +5,17 @@ import type { SettingValue } from "../platform/stores.ts";
 import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue } from "../utils/session_storage_value.ts";
+import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { entryIdGetters } from "./list_entry_ids.ts";
-import { mergeChange, omitUnchangedEntries } from "./merge_change.ts";
+import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
 import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";
 
-/** Key of a client's changes in the browser's storage, followed by when that client was loaded. */
+/** Key of a client's change in the browser's storage, followed by when that client was loaded, and by the setting's key. */
 const storageKeyPrefix = "kuvo_unsavedSettings ";
-const getStorageKey = () => storageKeyPrefix + performance.timeOrigin;
-/** Number of characters from which the versions of a list are kept without their unchanged entries. */
-const minShortenedLength = 20_000;
+const getStorageKey = (key: string) => `${storageKeyPrefix}${performance.timeOrigin} ${key}`;
 
 /** A setting that a client has kept, with its values from the oldest to the newest. Null: the setting didn't exist. */
 type KeptSetting = [key: string, ...versions: JsonValue[]];
@@ -36,36 +35,39 @@ export const addReplacedTexts = (texts: readonly string[]) =>
 
 /** Returns which game the host plays, whose player has data of their own. */
 export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
-const getTextLength = (value: unknown) => (Array.isArray(value) ? value.join("") : String(value)).length;
 
-/** Whether this client has kept changes. Another tab of the browser may have sent them since. */
-let hasKeptChanges = false;
+/** The newest values that this client has kept, by setting. Another tab of the browser may have sent them since. */
+const keptValues = new Map<string, unknown>();
 
 /**
  * Keeps changed settings in this browser, in place of those that this client has kept before. They may not be stored: the
  * host is offline, or another device has the app. `mergeUnsavedSettings` sends them at the next start.
  */
 export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
-  const storageKey = getStorageKey();
-  if (hasKeptChanges && localStorage.getItem(storageKey) === null) return;
-  if (settings.length === 0) {
-    localStorage.removeItem(storageKey);
-    hasKeptChanges = false;
-    return;
+  const unsavedKeys = new Set(settings.map(({ key }) => key));
+  for (const key of keptValues.keys()) {
+    if (unsavedKeys.has(key)) continue;
+    localStorage.removeItem(getStorageKey(key));
+    keptValues.delete(key);
   }
-  const keptSettings = settings.map(({ key, formerValues, value }): KeptSetting => {
-    const versions = [...formerValues, value] as (JsonValue | undefined)[];
-    const isLong = versions.map(getTextLength).reduce((sum, length) => sum + length) >= minShortenedLength;
-    const keptVersions = isLong ? omitUnchangedEntries(versions, entryIdGetters[key as SettingKey]) : versions;
-    return [key, ...keptVersions.map((version) => version ?? null)];
-  });
+  const game = getGameName();
   const player = find("UserController")?.playerId ?? 0;
-  try {
-    localStorage.setItem(storageKey, writeJson({ game: getGameName(), player, settings: keptSettings }));
-    hasKeptChanges = true;
-  } catch (error) {
-    // The browser's storage is full. The changes are still sent, but lost if this client ends first.
-    log(`unsaved settings: ${errorText(error)}`);
+  for (const { key, formerValues, value } of settings) {
+    if (keptValues.has(key) && keptValues.get(key) === value) continue;
+    const versions = [...formerValues, value] as (JsonValue | undefined)[];
+    const keptVersions = shortenUnchangedEntries(versions, entryIdGetters[key as SettingKey]);
+    const keptSetting: KeptSetting = [key, ...keptVersions.map((version) => version ?? null)];
+    try {
+      localStorage.setItem(getStorageKey(key), writeJson({ game, player, settings: [keptSetting] }));
+      keptValues.set(key, value);
+    } catch (error) {
+      log(`unsaved settings: ${errorText(error)}`);
+      showToast({
+        text: "Your browser has no room to keep your last change. Leave the app open until the connection is back.",
+        seconds: 10,
+        subject: "unsaved settings",
+      });
+    }
   }
 }
 
