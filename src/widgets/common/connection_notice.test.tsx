@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { clearRegistry } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import type { Alarm } from "../../platform/notifications.ts";
+import { setPlatform } from "../../platform/platform.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
@@ -181,7 +182,18 @@ test("names what a waiting client sounds, and stops an alarm without making the 
     ringingAlarms: [{ message: "Landing in Japan" }] as Alarm[],
     stopAllAlarms: vi.fn(),
   });
-  registerMock("ChainStatusController", { watcherActive: true, watchDefcon: "red2", clockText: "00:29" });
+  const watcherSettings = { sound: true } as never;
+  registerMock("ChainStatusController", {
+    watcherActive: true,
+    watchDefcon: "red2",
+    clockText: "00:29",
+    watcherSettings,
+  });
+  let canPlaySound = false;
+  const playSound = () => {
+    canPlaySound = true;
+  };
+  setPlatform({ clientDevice: { canPlaySound: () => canPlaySound, playSound } } as never);
   const takeOver = vi.fn();
   window.addEventListener("click", takeOver);
   onTestFinished(() => {
@@ -194,6 +206,8 @@ test("names what a waiting client sounds, and stops an alarm without making the 
   screen.getByText("The chain ends in 00:29!");
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
   expect(alarms.stopAllAlarms).toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Tap for sound" }));
+  expect(screen.queryByText("Your browser keeps its alarms silent.")).toBeNull();
   expect(takeOver).not.toHaveBeenCalled();
   act(() => connection.isSocketOpenStream.set(false));
   screen.getByText("This device has no connection and can't watch the chain.");

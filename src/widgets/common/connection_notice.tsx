@@ -2,6 +2,8 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { findCreatedInstance } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
+import { platform } from "../../platform/platform.ts";
+import { watcherSwitchedOnSoundUrl } from "../../providers/chain/alert_level_signals.ts";
 import type { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { reloadClient, textsToCopyStorage } from "../../services/reload_client.ts";
 import { replacedTextsStream, setReplacedTexts } from "../../services/unsaved_settings.ts";
@@ -88,6 +90,7 @@ const SoundingAlarms = observer(({ connection }: { connection: HostConnection })
   const isConnected = useStreamValue(connection.isSocketOpenStream);
   const watcher = findCreatedInstance("ChainStatusController");
   const alarms = findCreatedInstance("RingingAlarms");
+  const [, setHasTappedForSound] = useState(false);
   return (
     <>
       {alarms && alarms.ringingAlarms.length > 0 && (
@@ -108,6 +111,21 @@ const SoundingAlarms = observer(({ connection }: { connection: HostConnection })
         </section>
       )}
       {watcher?.watcherActive && <p className="k-sounding">{describeWatcher(watcher, isConnected)}</p>}
+      {watcher?.watcherActive && watcher.watcherSettings.sound && !platform().clientDevice.canPlaySound() && (
+        <section className="k-sounding">
+          <p>Your browser keeps its alarms silent.</p>
+          <button
+            type="button"
+            onClick={(event) => {
+              event.stopPropagation();
+              platform().clientDevice.playSound(watcherSwitchedOnSoundUrl);
+              setHasTappedForSound(true);
+            }}
+          >
+            Tap for sound
+          </button>
+        </section>
+      )}
     </>
   );
 });
