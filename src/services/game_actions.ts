@@ -28,13 +28,14 @@ export class GameDataRequest {
   }
 
   /**
-   * Whether to request the data again: it is older than `maxAgeSeconds`, or the game has carried out an action since.
-   * While the game's pages are on the screen, where almost every tap is an action, such data also has to be older than
-   * `minAgeBesideGameSeconds`, because the game limits the requests per minute.
+   * Whether to request the data again: it is older than `maxAgeSeconds`, or the game has carried out an action since and
+   * it is older than `minAgeAfterActionSeconds`. By default, only the first counts while the game's pages are on the
+   * screen, where almost every tap is an action, because the game limits the requests per minute.
    */
-  isDueAgain(maxAgeSeconds: number, minAgeBesideGameSeconds = maxAgeSeconds): boolean {
+  isDueAgain(maxAgeSeconds: number, minAgeAfterActionSeconds?: number): boolean {
     const ageSeconds = Math.abs(clock.now() - this.sentAt) / 1000;
     if (ageSeconds >= maxAgeSeconds) return true;
-    return this.isOutdated && (ageSeconds >= minAgeBesideGameSeconds || !find("WebViewProvider")?.isBrowserOnScreen);
+    const defaultMinAge = find("WebViewProvider")?.isBrowserOnScreen ? maxAgeSeconds : 0;
+    return this.isOutdated && ageSeconds >= (minAgeAfterActionSeconds ?? defaultMinAge);
   }
 }

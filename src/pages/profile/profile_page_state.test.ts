@@ -15,7 +15,7 @@ import { OwnStatusController } from "../../providers/own_status/own_status_contr
 import { profileNotifications } from "../../providers/own_status/profile_notifications.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -191,22 +191,18 @@ test("refreshes everything once the game has carried out the player's action, bu
   expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
   browser.show(true);
   recordGameAction();
-  recordGameResponse();
   expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
   browser.show(false);
-  expect(await countNewRequestsAfter(0)).toEqual([1, 1]);
-  browser.show(true);
+  expect(await countNewRequestsAfter(0)).toEqual([1, 0]);
+  // The game's response to the last tap arrives late.
   recordGameAction();
-  browser.show(false);
-  expect(await countNewRequestsAfter(1)).toEqual([1, 1]);
-  recordGameResponse();
-  expect(await countNewRequestsAfter(1)).toEqual([2, 2]);
+  expect(await countNewRequestsAfter(1)).toEqual([2, 0]);
+  expect(await countNewRequestsAfter(17)).toEqual([2, 1]);
   // In split screen, the player acts in the game beside the dashboard.
   browser.webViewSplitActive = true;
   recordGameAction();
-  recordGameResponse();
-  expect(await countNewRequestsAfter(14)).toEqual([2, 2]);
-  expect(await countNewRequestsAfter(1)).toEqual([3, 3]);
+  expect(await countNewRequestsAfter(2)).toEqual([2, 1]);
+  expect(await countNewRequestsAfter(1)).toEqual([3, 1]);
   browser.webViewSplitActive = false;
 });
 

@@ -24,8 +24,6 @@ import { FetchedData } from "./fetched_data.ts";
 const profileRefreshIntervalSeconds = 20;
 /** Interval for slowly changing data: the Misc card, the ranked war and the cards' own queries. */
 const miscRefreshIntervalSeconds = 60;
-/** Minimum age of all data before it is refreshed after an action in the game beside the dashboard. */
-const minAgeBesideGameSeconds = 15;
 /** Number of successive failures during which the old data stays visible. The next failure shows an error instead. */
 const maxToleratedFailures = 8;
 /** Maximum time that a refresh waits for the faction's chain. */
@@ -236,12 +234,13 @@ export class ProfilePageState {
     const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
     setWhoUpdatesUserStatus(isCovered ? "provider" : "profile");
     if (isCovered) return;
-    if (this.#lastProfileRequest.isDueAgain(maxProfileAgeSeconds, minAgeBesideGameSeconds)) {
+    if (this.#lastProfileRequest.isDueAgain(maxProfileAgeSeconds)) {
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.refreshEvents(), "events");
     }
-    // Lets a running refresh end first, whose data may be from before the user's last action.
-    if (!this.runningMiscRefresh && this.#lastMiscRequest.isDueAgain(maxMiscAgeSeconds, minAgeBesideGameSeconds))
+    // Lets a running refresh end first, whose data may be from before the user's last action. Also waits after actions, as
+    // a refresh costs several requests, and players may come from the game every few seconds.
+    if (!this.runningMiscRefresh && this.#lastMiscRequest.isDueAgain(maxMiscAgeSeconds, profileRefreshIntervalSeconds))
       unawaited(this._refreshMiscAndCardQueries(), "dashboard");
   }
 
