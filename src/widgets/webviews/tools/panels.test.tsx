@@ -41,6 +41,7 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
     return new Response("<p>That went well</p>");
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite });
+  vi.stubGlobal(platform.config.bridge.object, { callHandler: async () => undefined });
   onTestFinished(() => {
     vi.unstubAllGlobals();
     document.body.replaceChildren();
@@ -180,7 +181,7 @@ test("gym gains: refreshes them after a reload or a change of factions, and hide
   const { page } = createTestPage();
   const module = factionGymPerksModule(page);
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
-  for (const _ of [1, 2]) await module.onLoadStart?.("");
+  for (const _ of [1, 2, 3]) await module.onLoadStart?.("");
   expect(getUserPerks).toHaveBeenCalledTimes(2);
   const Panel = module.panel!.View;
   render(<Panel />);

@@ -3,9 +3,12 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { ApiCallsV1 } from "../../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
+import { clock } from "../../../../utils/clock.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 
+/** Time for which the gains aren't requested again. The player may open the gym every few seconds. */
+const minRequestIntervalMs = 60_000;
 /** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
 const battleStatNames = [
   ["STR", "strength"],
@@ -31,20 +34,27 @@ export function formatGymGainsFromPerks(perks: readonly string[]): string {
 export function factionGymPerksModule(page: TabPage): PageModule {
   /** The faction's last known gym perks as text, shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
+  /** When the known gains were requested. 0 if the user or their faction has changed since. */
+  let knownGainsRequestedAt = 0;
   /** Returns the id of the user while the gym is open; 0 on other pages. */
   const getGymUserId = () => (page.currentGamePage?.kind === "gym" ? the("UserController").playerId : 0);
   const fetchGainsIfGymIsOpen = async () => {
     const requestedPlayerId = getGymUserId();
-    if (requestedPlayerId === 0) return;
+    if (requestedPlayerId === 0 || clock.getMsSince(knownGainsRequestedAt) < minRequestIntervalMs) return;
+    const requestedAt = clock.now();
     const perks = await ApiCallsV1.getUserPerks();
-    if (requestedPlayerId === getGymUserId() && !(perks instanceof ApiError))
-      runInAction(() =>
-        knownGains.set({ player: requestedPlayerId, gains: formatGymGainsFromPerks(perks.factionPerks ?? []) }),
-      );
+    if (requestedPlayerId !== getGymUserId() || perks instanceof ApiError) return;
+    knownGainsRequestedAt = requestedAt;
+    runInAction(() =>
+      knownGains.set({ player: requestedPlayerId, gains: formatGymGainsFromPerks(perks.factionPerks ?? []) }),
+    );
   };
   const stopReaction = reaction(
     () => [the("UserController").playerId, the("UserController").factionId].join(),
-    () => unawaited(fetchGainsIfGymIsOpen, "gym gains"),
+    () => {
+      knownGainsRequestedAt = 0;
+      unawaited(fetchGainsIfGymIsOpen, "gym gains");
+    },
   );
   return {
     gamePagesWithPanelAndButton: ["gym"],
