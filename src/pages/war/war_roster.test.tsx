@@ -11,7 +11,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -178,7 +178,6 @@ test("refreshes a roster that is only seconds old once the game has carried out 
   // The first request is still running, but its response won't include the fight.
   recordGameAction();
   const stopAutoRefresh = page.startAutoRefresh();
-  recordGameResponse();
   const ada = warController.getMember(11)!;
   const members = new Map([["11", { ...ada, status: { ...ada.status!, state: "Hospital" } }]]);
   getFaction.mockResolvedValue({ ...warController.factions[0]!, members });
@@ -190,23 +189,19 @@ test("refreshes a roster that is only seconds old once the game has carried out 
   expect(getFaction).toHaveBeenCalledTimes(2);
 });
 
-test("refreshes a roster beside the game soon after each fight, mostly with one request for each faction", async () => {
-  registerAndInitInstance("WebViewProvider", { isBrowserOnScreen: true } as never);
+test("refreshes a roster soon after each click in a fight, mostly with one request for each faction", async () => {
   const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
   const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({} as never);
   const stopAutoRefresh = new WarPageState().startAutoRefresh();
   for (let seconds = 0; seconds < 60; seconds++) {
-    if (seconds % 5 === 0) {
-      recordGameAction();
-      recordGameResponse();
-    }
+    if (seconds % 5 < 2) recordGameAction();
     clock.step(1000);
     taskTicker.runDueTasks();
     await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
   }
   stopAutoRefresh();
-  expect([getFaction, getAttacks, getOwnProfile].map(({ mock }) => mock.calls.length)).toEqual([13, 2, 2]);
+  expect([getFaction, getAttacks, getOwnProfile].map(({ mock }) => mock.calls.length)).toEqual([25, 2, 2]);
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {

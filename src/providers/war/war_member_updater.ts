@@ -33,13 +33,8 @@ import {
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
-/**
- * While the game is open beside the roster, each faction adds this to the minimum time between quick updates, as each
- * costs a request.
- */
-const minSecondsPerFactionBesideGame = 3;
 /** Maximum age of the user's own data when an update uses it again. */
-const maxUserDataAgeSeconds = 30;
+const maxUserDataAgeMs = 30_000;
 /** Time after which the list of the factions' members counts as outdated. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -85,7 +80,7 @@ export class WarMemberUpdater {
   #attackedIds: ReadonlySet<number> = new Set();
   /** The last full update of members who had just joined. Runs in the background. */
   #newMembersRefreshRun: RefreshRun | null = null;
-  #lastUserDataRequest = new GameDataRequest(0);
+  #userDataRequestedAt = 0;
   #userDataResponse: Promise<UserData> | undefined;
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   #lastRequestNumber = 0;
@@ -141,8 +136,9 @@ export class WarMemberUpdater {
    */
   async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
     const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;
-    const minAgeBesideGame = minSecondsPerFactionBesideGame * this.#warController.factions.length;
-    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeBesideGame))
+    // One second for each faction, as each costs a request.
+    const minAgeAfterFightSeconds = this.#warController.factions.length;
+    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterFightSeconds))
       await this._startOrJoinQuickUpdate(true);
   }
 
@@ -336,8 +332,8 @@ export class WarMemberUpdater {
 
   /** Fetches the user's own data, or returns a recent response, as each fight beside the roster starts an update. */
   private _getUserData(): Promise<UserData> {
-    if (!this.#userDataResponse || this.#lastUserDataRequest.isDueAgain(maxUserDataAgeSeconds)) {
-      this.#lastUserDataRequest = new GameDataRequest();
+    if (!this.#userDataResponse || clock.getMsSince(this.#userDataRequestedAt) >= maxUserDataAgeMs) {
+      this.#userDataRequestedAt = clock.now();
       this.#userDataResponse = Promise.all([
         ApiCallsV1.getAttacks(),
         ApiCallsV1.getOwnPersonalStats(),
