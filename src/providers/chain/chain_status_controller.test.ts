@@ -7,7 +7,8 @@ import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
-import { recordGameAction, recordGameResponse } from "../../services/game_actions.ts";
+import { PlatformError } from "../../platform/platform_error.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -151,9 +152,27 @@ test("shows the new time left as soon as the player comes from a fight", async (
   await passSeconds(3);
   gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
   recordGameAction();
-  recordGameResponse();
   await passSeconds(1);
   expect(chainController.secondsLeft).toBe(299);
+});
+
+test("shows soon that a fight beside the app has saved the chain, and sends few requests without a chain", async () => {
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
+  gameChain.breaks = getSeconds() + 25;
+  await chainController.activateWatcher();
+  await passSeconds(3);
+  gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
+  recordGameAction();
+  await passSeconds(2);
+  expect(chainController.secondsLeft).toBeGreaterThan(290);
+  gameChain = { ...gameChain, hits: 0, breaks: 0 };
+  await passSeconds(10);
+  vi.mocked(ApiCallsV1.getChainStatus).mockClear();
+  for (let seconds = 0; seconds < 10; seconds++) {
+    recordGameAction();
+    await passSeconds(1);
+  }
+  expect(vi.mocked(ApiCallsV1.getChainStatus).mock.calls.length).toBeLessThan(2);
 });
 
 test("ignores an outdated response after the chain has ended", async () => {
@@ -477,6 +496,19 @@ test("keeps the chain watcher as the user has last set it, and warns about block
   chainController.deactivateWatcher();
   await reloadWatcher();
   expect(chainController.watcherActive).toBe(false);
+});
+
+test("keeps the user's newest choice if the client has to reload before it can store it", async () => {
+  const values = new Map<string, string>();
+  const getItem = (key: string) => values.get(key) ?? null;
+  const [setItem, removeItem] = [values.set.bind(values), values.delete.bind(values)];
+  vi.stubGlobal("sessionStorage", { getItem, setItem, removeItem });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await platform.keyValue.set("kuvo_watch", ["", String(startTimeMs - 1000), "7"]);
+  vi.spyOn(platform.keyValue, "set").mockRejectedValueOnce(new PlatformError("gone", ""));
+  await chainController.activateWatcher();
+  await reloadWatcher();
+  expect([chainController.watcherActive, await getStoredState()]).toEqual([true, "chain"]);
 });
 
 test("tells each new client that the chain watcher went off, until the user has read it or switches it on", async () => {

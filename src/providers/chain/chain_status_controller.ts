@@ -279,8 +279,11 @@ export class ChainStatusController {
         this._updateAlertLevelAndReact();
       }
     }
+    // Shows soon that a hit beside the app has saved the chain.
+    const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
     // Tolerates half a second, as a tick may come slightly early.
-    if (this.#lastPolledRequest.isDueAgain(this._pollIntervalSeconds - 0.5)) this._requestChainAndOwnStatus();
+    if (this.#lastPolledRequest.isDueAgain(this._pollIntervalSeconds - 0.5, isChainInDanger ? 1.5 : undefined))
+      this._requestChainAndOwnStatus();
   }
 
   /**
