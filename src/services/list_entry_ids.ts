@@ -2,67 +2,75 @@ import { getQuickItemKey, QuickItem } from "../models/items/quick_item.ts";
 import type { JsonObject, JsonValue } from "../utils/exact_json.ts";
 import type { SettingKey, ValueTypeOfSetting } from "./prefs_table.ts";
 
-/**
- * Returns what identifies an entry of a stored list. If it returns null or undefined, the whole entry does, as in lists
- * of plain texts.
- */
-export type EntryIdGetter = (entry: JsonObject) => JsonValue | undefined;
+/** Describes the entries of a stored list or object, so that the changes of two devices can be merged. */
+export interface EntryDescription {
+  /**
+   * What identifies an entry of a list: the value of this key, or what this function returns. If that is null or
+   * undefined, the whole entry does, as in lists of plain texts. A null in place of a key or function: the setting is an
+   * object, whose entries have keys.
+   */
+  id: string | ((entry: JsonObject) => JsonValue | undefined) | null;
+  /** Key of the text that the user types, and gets back if another device has changed it too. Null: there is none. */
+  typedTextKey: string | null;
+}
 
 type ListSettingKey = {
   [K in SettingKey]: ValueTypeOfSetting<K> extends readonly string[] ? K : never;
 }[SettingKey];
 
-const getByKey =
-  (key: string): EntryIdGetter =>
-  (entry) =>
-    entry.get(key);
-const getWholeEntry: EntryIdGetter = () => undefined;
-const getItemKey: EntryIdGetter = (entry) => getQuickItemKey(QuickItem.fromJson(entry));
+const plainTexts: EntryDescription = { id: () => undefined, typedTextKey: null };
+const quickItems: EntryDescription = { id: (entry) => getQuickItemKey(QuickItem.fromJson(entry)), typedTextKey: null };
 
 /**
- * What identifies the entries of each list, so that the changes of two devices can be merged. The list can be the
- * setting itself, its JSON text, or a field of its JSON object. Undefined: a list that only makes sense as a whole,
- * such as one with a switch for each country.
+ * The entries of each list. The list can be the setting itself, its JSON text, or a field of its JSON object. Undefined:
+ * a list that only makes sense as a whole, such as one with a switch for each country.
  */
-export const entryIdGetters: Partial<Record<SettingKey, EntryIdGetter>> &
-  Record<ListSettingKey, EntryIdGetter | undefined> = {
-  kuvo_activeCrimesList: getByKey("fullName"),
+export const entryDescriptions: Partial<Record<SettingKey, EntryDescription>> &
+  Record<ListSettingKey, EntryDescription | undefined> = {
+  kuvo_activeCrimesList: { id: "fullName", typedTextKey: null },
   // Only the app's own shortcuts have an original name.
-  kuvo_activeShortcutsList: (entry) => entry.get("originalName") || [entry.get("name") ?? "", entry.get("url") ?? ""],
-  kuvo_blacklistedForeignStockItems: getWholeEntry,
-  kuvo_chainWatcherPanicTargets: getByKey("id"),
+  kuvo_activeShortcutsList: {
+    id: (entry) => entry.get("originalName") || [entry.get("name") ?? "", entry.get("url") ?? ""],
+    typedTextKey: null,
+  },
+  kuvo_blacklistedForeignStockItems: plainTexts,
+  kuvo_chainWatcherPanicTargets: { id: "id", typedTextKey: null },
+  kuvo_chatReplies: { id: null, typedTextKey: "replyText" },
   kuvo_eventsSave: undefined,
   kuvo_fabButtonActions: undefined,
-  kuvo_filterListInWars: getWholeEntry,
-  kuvo_friendsList: getByKey("player_id"),
-  kuvo_fullLockedTabsNavigationExceptions: getWholeEntry,
-  kuvo_hiddenAwardCategories: getWholeEntry,
-  kuvo_hiddenForeignStocks: (entry) => [entry.get("id") ?? 0, entry.get("countryCode") ?? ""],
-  kuvo_hiddenItemsCategories: getWholeEntry,
-  kuvo_highlightChatWordsList: getWholeEntry,
-  kuvo_iconsFiltered: getWholeEntry,
-  kuvo_kFriendlyFactions: getByKey("id"),
-  kuvo_lootFiltered: getWholeEntry,
+  kuvo_filterListInWars: plainTexts,
+  kuvo_friendsList: { id: "player_id", typedTextKey: null },
+  kuvo_fullLockedTabsNavigationExceptions: plainTexts,
+  kuvo_hiddenAwardCategories: plainTexts,
+  kuvo_hiddenForeignStocks: {
+    id: (entry) => [entry.get("id") ?? 0, entry.get("countryCode") ?? ""],
+    typedTextKey: null,
+  },
+  kuvo_hiddenItemsCategories: plainTexts,
+  kuvo_highlightChatWordsList: plainTexts,
+  kuvo_iconsFiltered: plainTexts,
+  kuvo_kFriendlyFactions: { id: "id", typedTextKey: null },
+  kuvo_lootFiltered: plainTexts,
   kuvo_ovikSpies: undefined,
   // A single object, which is an empty text after the user has removed their API key.
-  kuvo_ownDetails: getByKey("player_id"),
-  kuvo_pinnedItems: getWholeEntry,
-  kuvo_playerNotes: getByKey("playerId"),
-  kuvo_ProfileSectionOrder: getWholeEntry,
-  kuvo_quickItemsList_v2: getItemKey,
-  kuvo_quickItemsListFaction: getItemKey,
-  kuvo_shareAttackOptions: getWholeEntry,
-  kuvo_showCases: getWholeEntry,
-  kuvo_stakeouts: getByKey("id"),
-  kuvo_statsEventsAchieved: getWholeEntry,
+  kuvo_ownDetails: { id: "player_id", typedTextKey: null },
+  kuvo_pinnedItems: plainTexts,
+  kuvo_playerNotes: { id: "playerId", typedTextKey: "note" },
+  kuvo_ProfileSectionOrder: plainTexts,
+  kuvo_quickItemsList_v2: quickItems,
+  kuvo_quickItemsListFaction: quickItems,
+  kuvo_shareAttackOptions: plainTexts,
+  kuvo_showCases: plainTexts,
+  kuvo_stakeouts: { id: "id", typedTextKey: null },
+  kuvo_statsEventsAchieved: plainTexts,
   kuvo_stockCountryFilter: undefined,
   kuvo_stockTypeFilter: undefined,
-  kuvo_targetsColorFilter: getWholeEntry,
-  kuvo_targetsList: getByKey("player_id"),
-  kuvo_targetsSortFavorites: getWholeEntry,
-  kuvo_trades: getByKey("of"),
-  kuvo_userScriptsList: getByKey("name"),
-  kuvo_warFactions: getByKey("ID"),
-  kuvo_webViewMainTab: getByKey("tabUid"),
-  kuvo_webViewTabs: getByKey("tabUid"),
+  kuvo_targetsColorFilter: plainTexts,
+  kuvo_targetsList: { id: "player_id", typedTextKey: null },
+  kuvo_targetsSortFavorites: plainTexts,
+  kuvo_trades: { id: "of", typedTextKey: null },
+  kuvo_userScriptsList: { id: "name", typedTextKey: "source" },
+  kuvo_warFactions: { id: "ID", typedTextKey: null },
+  kuvo_webViewMainTab: { id: "tabUid", typedTextKey: null },
+  kuvo_webViewTabs: { id: "tabUid", typedTextKey: null },
 };

@@ -11,7 +11,7 @@ import { ForeignStock } from "../models/travel/foreign_stock_in.ts";
 import { quickItemListConfigs } from "../providers/quick_items/quick_item_lists.ts";
 import { writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
-import { entryIdGetters } from "./list_entry_ids.ts";
+import { entryDescriptions } from "./list_entry_ids.ts";
 import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 
 const createWeaponText = (instanceId: string, damage = 1) =>
@@ -25,7 +25,7 @@ const createTabsText = (...tabUids: string[]) =>
 
 /** The setting says what identifies the list's entries. */
 type Case = [
-  key: keyof typeof entryIdGetters,
+  key: keyof typeof entryDescriptions,
   former: unknown,
   mine: unknown,
   theirs: unknown,
@@ -170,18 +170,18 @@ const cases: Record<string, Case> = {
 
 test.each(Object.entries(cases))("merges %s", (_, [key, former, mine, theirs, merged, replacedTexts = []]) => {
   const texts: string[] = [];
-  const getId = entryIdGetters[key];
+  const entryDescription = entryDescriptions[key];
   const mergeIntoTheirs = ([one, other]: readonly unknown[]) =>
-    mergeChange([one as never], other as never, theirs as never, getId, (text) => texts.push(text));
+    mergeChange([one as never], other as never, theirs as never, entryDescription, (text) => texts.push(text));
   expect(mergeIntoTheirs([former, mine])).toEqual(merged);
   expect(texts).toEqual(replacedTexts);
   // The shortened form has the same effect.
-  expect(mergeIntoTheirs(shortenUnchangedEntries([former, mine] as never, getId))).toEqual(merged);
+  expect(mergeIntoTheirs(shortenUnchangedEntries([former, mine] as never, entryDescription))).toEqual(merged);
 });
 
 const storeNotes = (...texts: string[]) => JSON.stringify(texts.flatMap((text, id) => (text ? [note(id, text)] : [])));
 const mergeNotes = (versions: string[], theirs: string, onReplacedText: (text: string) => void) =>
-  mergeChange(versions.slice(0, -1), versions.at(-1), theirs, entryIdGetters.kuvo_playerNotes, onReplacedText);
+  mergeChange(versions.slice(0, -1), versions.at(-1), theirs, entryDescriptions.kuvo_playerNotes, onReplacedText);
 
 test.each([
   ["", "first", "second"],
@@ -205,17 +205,23 @@ test("offers a replaced text although the user has changed another note since", 
 test("shortens a change of an encoded list to the changed scripts and the ids of the others", () => {
   const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
   const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));
-  const getId = entryIdGetters.kuvo_userScriptsList;
-  const [former, mine] = shortenUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)], getId);
+  const entryDescription = entryDescriptions.kuvo_userScriptsList;
+  const [former, mine] = shortenUnchangedEntries([encode(one!, two!), encode(one!, changedTwo!)], entryDescription);
   expect([former, mine].map((value) => JSON.parse(decodeUserScriptList(String(value))))).toEqual([
     ["0", two],
     ["0", changedTwo],
   ]);
-  const merged = mergeChange([former], mine, encode(one!, two!, { ...three!, name: "3" }), getId, () => undefined);
+  const merged = mergeChange(
+    [former],
+    mine,
+    encode(one!, two!, { ...three!, name: "3" }),
+    entryDescription,
+    () => undefined,
+  );
   expect(JSON.parse(decodeUserScriptList(String(merged)))).toEqual([one, changedTwo, { ...three!, name: "3" }]);
 });
 
-test.each<[keyof typeof entryIdGetters, string]>([
+test.each<[keyof typeof entryDescriptions, string]>([
   ["kuvo_targetsList", writeJson(TargetModel.toJson({ ...TargetModel.createEmptyRecord(), playerId: 7 }))],
   ["kuvo_stakeouts", writeJson(Stakeout.toJson({ ...Stakeout.createEmptyRecord(), id: "7" }))],
   ["kuvo_warFactions", writeJson(FactionModel.toJson({ ...FactionModel.createEmptyRecord(), ID: 7 }))],
@@ -226,6 +232,6 @@ test.each<[keyof typeof entryIdGetters, string]>([
   ["kuvo_activeCrimesList", writeJson(QuickCrimeConverter.toJson(allCrimes[0]!))],
 ])("recognises an entry that both devices have changed: %s", (key, entry) => {
   const change = (fields: object) => [JSON.stringify({ ...JSON.parse(entry), ...fields })];
-  const merged = mergeChange([[entry]], change({ mine: 1 }), change({ theirs: 1 }), entryIdGetters[key], () => 0);
+  const merged = mergeChange([[entry]], change({ mine: 1 }), change({ theirs: 1 }), entryDescriptions[key], () => 0);
   expect(merged).toEqual(change({ theirs: 1, mine: 1 }));
 });

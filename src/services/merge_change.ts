@@ -1,12 +1,9 @@
 import { JsonObject, type JsonValue, readJson, writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "./encoded_scripts.ts";
-import type { EntryIdGetter } from "./list_entry_ids.ts";
+import type { EntryDescription } from "./list_entry_ids.ts";
 
 /** A setting or a part of one. Undefined: it doesn't exist. */
 type Value = JsonValue | undefined;
-
-/** Keys of texts that the user writes. */
-const writtenTextKeys = ["note", "source", "replyText"];
 
 const isSame = (one: Value, other: Value) => one === other || writeJson(one) === writeJson(other);
 
@@ -27,10 +24,11 @@ function formatLike(storedValue: Value, content: JsonValue): JsonValue {
   return isUserScriptListEncoded(storedValue) ? encodeUserScriptList(writeJson(content)) : writeJson(content);
 }
 
-function getEntryId(entry: Value, getId: EntryIdGetter): string {
+function getEntryId(entry: Value, id: NonNullable<EntryDescription["id"]>): string {
   const content = parseContent(entry);
   try {
-    return writeJson((content instanceof JsonObject ? getId(content) : undefined) ?? entry);
+    if (!(content instanceof JsonObject)) return writeJson(entry);
+    return writeJson((typeof id === "string" ? content.get(id) : id(content)) ?? entry);
   } catch {
     // A damaged entry.
     return writeJson(entry);
@@ -41,11 +39,9 @@ function getEntryId(entry: Value, getId: EntryIdGetter): string {
  * Returns the entries of an object by key, or of a list by id. Of several entries with the same id, only the last one
  * counts. Returns undefined for any other value, and for lists that only make sense as a whole.
  */
-function getEntries(content: Value, getId: EntryIdGetter | undefined): Map<string, JsonValue> | undefined {
+function getEntries(content: Value, id: EntryDescription["id"] | undefined): Map<string, JsonValue> | undefined {
   if (content instanceof JsonObject) return content.entries;
-  return Array.isArray(content) && getId
-    ? new Map(content.map((entry) => [getEntryId(entry, getId), entry]))
-    : undefined;
+  return Array.isArray(content) && id ? new Map(content.map((entry) => [getEntryId(entry, id), entry])) : undefined;
 }
 
 /** Whether the entries that both have are in another order. */
@@ -63,17 +59,18 @@ const getField = (content: Value, key: string): Value => (content instanceof Jso
 /**
  * Applies the change from `formers` to `mine` to `theirs`, which another device may have changed as well. `formers` are
  * all values that this device had before, oldest first: the host may have stored any of them. Lists and objects are
- * merged entry by entry; `getId` says what identifies the entries of a list (see `entryIdGetters`). A removed entry
- * stays removed, unless the other device has written a new text there. Of a value or an order that both devices have
- * changed, `theirs` stays; `onReplacedText` then gets each text by the user that is lost.
+ * merged entry by entry; `entryDescription` says how to recognise the entries of a list, and which text the user types. A
+ * removed entry stays removed, unless the other device has written a new text there. Of a value or an order that both
+ * devices have changed, `theirs` stays; `onReplacedText` then gets each typed text that is lost.
  */
 export function mergeChange(
   formers: readonly Value[],
   mine: Value,
   theirs: Value,
-  getId: EntryIdGetter | undefined,
+  entryDescription: EntryDescription | undefined,
   onReplacedText: (text: string) => void,
 ): Value {
+  const { id = null, typedTextKey = null } = entryDescription ?? {};
   const myVersions = [...formers, mine];
   if (myVersions.some((version) => isSame(version, theirs))) return mine;
   if (isSame(formers[0], mine)) return theirs;
@@ -81,31 +78,33 @@ export function mergeChange(
   // An object is also removed by an empty text, such as the profile of a player who removes their API key.
   const isRemoved =
     mine === undefined ||
-    (mine === "" && getId !== undefined && formers.some((one) => getEntryId(one, getId) === getEntryId(theirs, getId)));
-  for (const key of writtenTextKeys) {
-    const theirText = getField(theirContent, key);
-    const myTexts = myContents.map((content) => getField(content, key));
-    if (myTexts.includes(theirText)) continue;
-    if (isRemoved && theirText) return theirs;
-    if (myTexts.at(-1) && myTexts.at(-1) !== myTexts[0]) onReplacedText(String(myTexts.at(-1)));
+    (mine === "" && id !== null && formers.some((one) => getEntryId(one, id) === getEntryId(theirs, id)));
+  if (typedTextKey !== null) {
+    const theirText = getField(theirContent, typedTextKey);
+    const myTexts = myContents.map((content) => getField(content, typedTextKey));
+    const myText = myTexts.at(-1);
+    const isTheirTextNew = !myTexts.includes(theirText);
+    if (isTheirTextNew && isRemoved && theirText) return theirs;
+    if (isTheirTextNew && myText && myText !== myTexts[0]) onReplacedText(String(myText));
   }
   if (isRemoved) return mine;
   const isList = Array.isArray(theirContent);
-  const theirEntries = getEntries(theirContent, getId);
-  const myEntryVersions = myContents.map((content) => getEntries(content, getId));
+  const theirEntries = getEntries(theirContent, id);
+  const myEntryVersions = myContents.map((content) => getEntries(content, id));
   const myEntries = myEntryVersions.pop();
   if (!myEntries || !theirEntries || Array.isArray(myContents.at(-1)) !== isList) return theirs;
   const formerEntries = myEntryVersions.map((entries) => entries ?? new Map<string, JsonValue>());
   const isMyOrderNewer =
     hasMovedEntries(myEntries, formerEntries[0]!) && !formerEntries.every((one) => hasMovedEntries(theirEntries, one));
   const entriesInOrder = isMyOrderNewer ? [myEntries, theirEntries] : [theirEntries, myEntries];
-  const ids = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
-  const mergedEntries = [...ids].flatMap((id): [string, JsonValue][] => {
-    const formerVersions = formerEntries.map((entries) => entries.get(id));
+  const entryIds = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
+  const mergedEntries = [...entryIds].flatMap((entryId): [string, JsonValue][] => {
+    const formerVersions = formerEntries.map((entries) => entries.get(entryId));
     // Lists inside a list's entry only make sense as a whole.
-    const getIdInEntry = isList ? undefined : getId;
-    const entry = mergeChange(formerVersions, myEntries.get(id), theirEntries.get(id), getIdInEntry, onReplacedText);
-    return entry === undefined ? [] : [[id, entry]];
+    const nestedDescription = { id: isList ? null : id, typedTextKey };
+    const [myEntry, theirEntry] = [myEntries.get(entryId), theirEntries.get(entryId)];
+    const entry = mergeChange(formerVersions, myEntry, theirEntry, nestedDescription, onReplacedText);
+    return entry === undefined ? [] : [[entryId, entry]];
   });
   return formatLike(theirs, createContent(mergedEntries, isList));
 }
@@ -116,10 +115,10 @@ export function mergeChange(
  */
 export function shortenUnchangedEntries(
   versions: readonly Value[],
-  getId: EntryIdGetter | undefined,
+  entryDescription: EntryDescription | undefined,
 ): readonly Value[] {
   const contents = versions.map(parseContent);
-  const entryVersions = contents.flatMap((content) => getEntries(content, getId) ?? []);
+  const entryVersions = contents.flatMap((content) => getEntries(content, entryDescription?.id) ?? []);
   // The host may have stored the version in between.
   if (entryVersions.length < versions.length || isSame(versions[0], versions.at(-1))) return versions;
   return versions.map((version, index) => {

@@ -8,7 +8,7 @@ import { createLocalStorageValue } from "../utils/session_storage_value.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
-import { entryIdGetters } from "./list_entry_ids.ts";
+import { entryDescriptions } from "./list_entry_ids.ts";
 import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
 import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";
@@ -55,7 +55,7 @@ export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
   for (const { key, formerValues, value } of settings) {
     if (keptValues.has(key) && keptValues.get(key) === value) continue;
     const versions = [...formerValues, value] as (JsonValue | undefined)[];
-    const keptVersions = shortenUnchangedEntries(versions, entryIdGetters[key as SettingKey]);
+    const keptVersions = shortenUnchangedEntries(versions, entryDescriptions[key as SettingKey]);
     const keptSetting: KeptSetting = [key, ...keptVersions.map((version) => version ?? null)];
     try {
       localStorage.setItem(getStorageKey(key), writeJson({ game, player, settings: [keptSetting] }));
@@ -96,9 +96,9 @@ export async function mergeUnsavedSettings() {
       if (key in defaultAccountSettings && kept.int("player") !== playerId) continue;
       const formerValues = versions.map((version) => version ?? undefined);
       const value = formerValues.pop();
-      const getId = entryIdGetters[key as SettingKey];
+      const entryDescription = entryDescriptions[key as SettingKey];
       const addReplacedText = (text: string) => replacedTexts.push(text);
-      mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), getId, addReplacedText));
+      mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), entryDescription, addReplacedText));
     }
   }
   const confirmations = [...mergedValues].map(([key, value]) => {
