@@ -263,20 +263,21 @@ test.each([
   { name: "a slow game", latencyMs: 4000, hitAt: 42, expectedAlarmAt: null },
   { name: "a slow game that still owes an earlier response", latencyMs: 4400, hitAt: 42.5, expectedAlarmAt: null },
   { name: "a slow game without a hit", latencyMs: 4000, hitAt: null, expectedAlarmAt: "00:40" },
+  { name: "a game that suddenly is slow", latencyMs: 12_000, slowFrom: 60, hitAt: null, expectedAlarmAt: "00:39" },
   { name: "a game that stops responding", latencyMs: 200, lastResponseAt: 45, hitAt: null, expectedAlarmAt: "00:39" },
 ])("asks $name for the latest hits before it raises an alarm", async ({ latencyMs, hitAt, ...expected }) => {
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
-  const { lastResponseAt = 0, expectedAlarmAt } = expected;
+  const { slowFrom = Infinity, lastResponseAt = 0, expectedAlarmAt } = expected;
   gameChain.breaks = 255;
   const getSecondsLeft = () => 255 - getSeconds();
   /** Requests on their way to the game, and responses on their way back. */
   const pendingSteps: { dueAt: number; run: () => void }[] = [];
-  const waitForHalfLatency = () =>
-    new Promise<void>((run) => pendingSteps.push({ dueAt: Date.now() + latencyMs / 2, run }));
+  const wait = (ms: number) => new Promise<void>((run) => pendingSteps.push({ dueAt: Date.now() + ms, run }));
   vi.mocked(ApiCallsV1.getChainStatus).mockImplementation(async () => {
-    await waitForHalfLatency();
+    const halfLatencyMs = (getSecondsLeft() > slowFrom ? 200 : latencyMs) / 2;
+    await wait(halfLatencyMs);
     const response = createChainResponse();
-    await waitForHalfLatency();
+    await wait(halfLatencyMs);
     return getSecondsLeft() < lastResponseAt ? new Promise(() => undefined) : response;
   });
   chainController.activatePanicMode();

@@ -47,8 +47,8 @@ const maxTickDeviationMs = 3_000;
  */
 const maxTimeLeftConfirmationWaitMs = 5_000;
 /**
- * Maximum time that an alarm waits until the game confirms the time left. Less than a second, so that the wait ends at
- * the next tick even if that comes early.
+ * Maximum time that a due alarm waits until the game confirms the time left. Less than a second, so that the wait ends
+ * at the next tick even if that comes early.
  */
 const maxAlarmDelayMs = 500;
 /** Minimum number of hits of a running chain. With fewer hits there is no chain to lose yet. */
@@ -89,8 +89,10 @@ export class ChainStatusController {
   /** Level of the next alarm, for which the chain was last requested. Undefined: no alarm is near. */
   #nextAlarm: WatchDefcon | undefined;
   #numberOfRequestBeforeAlarm = 0;
-  /** Until when the alarm waits for the response to that request, by `performance.now()`. */
-  #alarmWaitsUntil = 0;
+  /** The present level by the time left. Its alarm may still wait for the response to that request. */
+  #reachedLevel: WatchDefcon = "off";
+  /** When the time left reached that level, by `performance.now()`. */
+  #levelReachedAt = 0;
   #lastPolledRequest = new GameDataRequest(0);
   #visibleChainBarCount = 0;
   /** Time of the last tick, compared with `clock.nowWithoutOffset()`. */
@@ -299,9 +301,6 @@ export class ChainStatusController {
     if (!nextAlarm) return;
     this._requestChainAndOwnStatus();
     this.#numberOfRequestBeforeAlarm = this.#lastRequestNumber;
-    let secondsUntilAlarm = 0;
-    while (!this._isNewChainAlarm(this._getAlertLevelAt(this.secondsLeft - secondsUntilAlarm))) secondsUntilAlarm++;
-    this.#alarmWaitsUntil = performance.now() + secondsUntilAlarm * 1000 + maxAlarmDelayMs;
   }
 
   /** Whether the level raises an alarm because of the chain's time left, and isn't the current one. */
@@ -316,8 +315,8 @@ export class ChainStatusController {
     const hasClockJumped = Math.abs(now - this.#lastTickAt - 1000) > maxTickDeviationMs;
     this.#lastTickAt = now;
     if (!hasClockJumped) return;
-    // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
-    // respond.
+    // Doesn't extend a wait that has begun. In a hidden page, browsers can delay every tick, so that each of them looks
+    // like a jump. If the game didn't respond then, either, no alarm would ever sound.
     if (this.#timeLeftUnconfirmedUntil === 0)
       this.#timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._requestChainAtNextTick();
@@ -371,8 +370,11 @@ export class ChainStatusController {
   /** Updates the alert level. A new level raises its alarm. */
   private _updateAlertLevelAndReact() {
     const level = this._getAlertLevelAt(this.secondsLeft);
+    if (level !== this.#reachedLevel) this.#levelReachedAt = performance.now();
+    this.#reachedLevel = level;
     const isWaitingForResponse =
-      this.#lastResponseNumber < this.#numberOfRequestBeforeAlarm && performance.now() < this.#alarmWaitsUntil;
+      this.#lastResponseNumber < this.#numberOfRequestBeforeAlarm &&
+      performance.now() < this.#levelReachedAt + maxAlarmDelayMs;
     if (level === this.watchDefcon || (isWaitingForResponse && this._isNewChainAlarm(level))) return;
     this.watchDefcon = level;
     this._showsSecondColor = false;
