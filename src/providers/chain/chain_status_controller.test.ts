@@ -484,7 +484,6 @@ test("keeps the chain watcher as the user has last set it, and warns about block
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await passSeconds(1);
   expect(chainController.secondsLeft).toBe(249);
-  expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
   expect(toastTexts).toEqual([expect.stringMatching("silent until you tap the page")]);
   platform.clientDevice.canPlaySound = () => true;
   await passSeconds(1);

@@ -27,13 +27,9 @@ import { unsentWatcherStateStorage } from "./follow_watcher_state.ts";
 import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
-/**
- * Seconds between two requests for the chain: while the chain is running, while the app shows the user's own status,
- * and otherwise.
- */
+/** Seconds between two requests for the chain. */
 const pollSecondsWhileChainRuns = 10;
-const pollSecondsWhileOwnStatusShown = 20;
-const defaultPollSeconds = 30;
+const defaultPollSeconds = 20;
 /** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
 const maxIgnoredFailures = 2;
 /**
@@ -148,11 +144,13 @@ export class ChainStatusController {
     return this._showsSecondColor ? secondColor : color;
   }
 
-  /** Keeps the chain up to date for a chain bar, until the returned function is called. */
+  /** Keeps the chain and the user's energy up to date for a chain bar, until the returned function is called. */
   keepChainUpdated(): () => void {
+    const stopStatusRequests = the("OwnStatusController").startStatusColorRequests();
     this.#visibleChainBarCount++;
     this._startPolling();
     return () => {
+      stopStatusRequests();
       this.#visibleChainBarCount--;
       this._stopPollingIfUnused();
     };
@@ -285,7 +283,7 @@ export class ChainStatusController {
     const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
     // Tolerates half a second, as a tick may come slightly early.
     if (this.#lastPolledRequest.isDueAgain(this._pollIntervalSeconds - 0.5, isChainInDanger ? 1.5 : undefined))
-      this._requestChainAndOwnStatus();
+      this._requestChain();
   }
 
   /**
@@ -299,7 +297,7 @@ export class ChainStatusController {
     if (nextAlarm === this.#nextAlarm || this.#timeLeftUnconfirmedUntil !== 0) return;
     this.#nextAlarm = nextAlarm;
     if (!nextAlarm) return;
-    this._requestChainAndOwnStatus();
+    this._requestChain();
     this.#numberOfRequestBeforeAlarm = this.#lastRequestNumber;
   }
 
@@ -327,7 +325,7 @@ export class ChainStatusController {
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
     if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWhileChainRuns;
-    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWhileOwnStatusShown : defaultPollSeconds;
+    return defaultPollSeconds;
   }
 
   private _updateTimeLeft() {
@@ -335,10 +333,9 @@ export class ChainStatusController {
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
-  private _requestChainAndOwnStatus() {
+  private _requestChain() {
     this.#lastPolledRequest = new GameDataRequest();
     unawaited(this.getChainStatus(), "chain");
-    if (isActiveClient()) unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
 
   /** Requests the chain from the game and updates `chainModel`. */
