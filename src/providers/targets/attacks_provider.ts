@@ -5,6 +5,7 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 
 export const attackSortOptions = [
   ["levelDes", "Sort by level (des)"],
@@ -82,12 +83,12 @@ export class AttacksProvider {
   }
 
   private async _fetchAndSetAttacks(): Promise<boolean> {
-    const { playerId } = the("UserController");
+    const isSamePlayer = createSamePlayerCheck();
     const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
     const storedSort = await prefs.getAttackSort();
     // Discards the response and fetches again if another player has signed in during the request.
-    if (playerId !== the("UserController").playerId) return this._fetchAndSetAttacks();
+    if (!isSamePlayer()) return this._fetchAndSetAttacks();
     runInAction(() => {
       this.currentSort = attackSortOptions.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
       if (response instanceof ApiError) {
@@ -96,7 +97,7 @@ export class AttacksProvider {
       }
       this.apiErrorReason = "";
       this.areAttacksLoaded = true;
-      this.latestFightPerOpponent = mergeFightsByOpponent(response, String(playerId)).sort(
+      this.latestFightPerOpponent = mergeFightsByOpponent(response, String(the("UserController").playerId)).sort(
         attackComparers[this.currentSort],
       );
     });
