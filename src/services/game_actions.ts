@@ -3,6 +3,8 @@ import { clock } from "../utils/clock.ts";
 
 /** Number of the user's actions that the game has carried out. */
 let actionCount = 0;
+/** Number of all requests so far. */
+let requestCount = 0;
 
 /** Call this whenever the game has responded to a tap on its web pages, or to a tool's request that changes something. */
 export function recordGameAction() {
@@ -11,15 +13,24 @@ export function recordGameAction() {
 
 /**
  * A request for data that the user's actions in the game change, e.g. their energy. Tells when to request the data
- * again. Create this right before sending the request.
+ * again, and which of two responses is newer. Create this right before sending the request.
  */
 export class GameDataRequest {
   /** In epoch milliseconds. 0 if no request has been sent yet. */
   readonly sentAt: number;
   readonly #actionCount = actionCount;
+  readonly #number = ++requestCount;
 
   constructor(sentAt = clock.now()) {
     this.sentAt = sentAt;
+  }
+
+  /**
+   * Whether this request was sent later. A response is outdated unless its request is newer than that of the last
+   * accepted response.
+   */
+  isNewerThan(other: GameDataRequest): boolean {
+    return this.#number > other.#number;
   }
 
   /** Whether the game has carried out an action since, so that the response may lack the result. */

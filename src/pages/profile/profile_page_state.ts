@@ -85,13 +85,9 @@ export class ProfilePageState {
   isPageMounted = false;
   #failureCount = 0;
   #lastProfileRequest = new GameDataRequest();
+  /** The request for the profile whose response was last applied. Responses to older requests are ignored. */
+  #lastAppliedProfileRequest = new GameDataRequest(0);
   #lastMiscRequest = new GameDataRequest();
-  /**
-   * Numbers of the last started request for the profile, and of the request whose response was last applied. Responses
-   * to older requests are ignored.
-   */
-  #lastStartedRequestNumber = 0;
-  #lastAppliedRequestNumber = 0;
   #lastChainAndFetchTime = { model: inactiveChain, at: 0 };
   runningMiscRefresh: Promise<void> | null = null;
   runningEventsRefresh: Promise<void> | null = null;
@@ -212,7 +208,7 @@ export class ProfilePageState {
     this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
-      unawaited(this._passProfileToProviders(this.profile, this.#lastProfileRequest), "own status");
+      unawaited(this._passProfileToProviders(this.profile, this.#lastAppliedProfileRequest), "own status");
   }
 
   /**
@@ -249,7 +245,6 @@ export class ProfilePageState {
   /** Requests the user's profile and the faction's chain, and shows the new data on the dashboard. */
   async fetchApi() {
     if (!this.isPageMounted) return;
-    const requestNumber = ++this.#lastStartedRequestNumber;
     const request = new GameDataRequest();
     this.#lastProfileRequest = request;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
@@ -259,8 +254,8 @@ export class ProfilePageState {
     const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
       this._getUnexpiredChainOrInactive(),
     );
-    if (!this.isPageMounted || requestNumber < this.#lastAppliedRequestNumber) return;
-    this.#lastAppliedRequestNumber = requestNumber;
+    if (!this.isPageMounted || !request.isNewerThan(this.#lastAppliedProfileRequest)) return;
+    this.#lastAppliedProfileRequest = request;
     if (profileResponse instanceof ApiError) {
       this._handleProfileError(profileResponse);
       return;

@@ -78,18 +78,18 @@ export class ChainStatusController {
   private _hasOpenedPanicAttackInDanger = false;
   /** Number of failed requests in a row. */
   private _failedRequestCount = 0;
-  #lastRequestNumber = 0;
-  #lastResponseNumber = 0;
+  /** The newest request that has been answered, also by an error. */
+  #lastAnsweredRequest = new GameDataRequest(0);
   /** How long the game took for its last response. */
   #lastResponseDurationMs = 0;
   /** Level of the next alarm, for which the chain was last requested. Undefined: no alarm is near. */
   #nextAlarm: WatchDefcon | undefined;
-  #numberOfRequestBeforeAlarm = 0;
+  #requestBeforeAlarm = new GameDataRequest(0);
   /** The present level by the time left. Its alarm may still wait for the response to that request. */
   #reachedLevel: WatchDefcon = "off";
   /** When the time left reached that level, by `performance.now()`. */
   #levelReachedAt = 0;
-  #lastPolledRequest = new GameDataRequest(0);
+  #lastRequest = new GameDataRequest(0);
   #visibleChainBarCount = 0;
   /** Time of the last tick, compared with `clock.nowWithoutOffset()`. */
   #lastTickAt = Number.NaN;
@@ -282,8 +282,8 @@ export class ChainStatusController {
     // Shows soon that a hit beside the app has saved the chain.
     const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
     // Tolerates half a second, as a tick may come slightly early.
-    if (this.#lastPolledRequest.isDueAgain(this._pollIntervalSeconds - 0.5, isChainInDanger ? 1.5 : undefined))
-      this._requestChain();
+    if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds - 0.5, isChainInDanger ? 1.5 : undefined))
+      unawaited(this.getChainStatus(), "chain");
   }
 
   /**
@@ -297,8 +297,8 @@ export class ChainStatusController {
     if (nextAlarm === this.#nextAlarm || this.#timeLeftUnconfirmedUntil !== 0) return;
     this.#nextAlarm = nextAlarm;
     if (!nextAlarm) return;
-    this._requestChain();
-    this.#numberOfRequestBeforeAlarm = this.#lastRequestNumber;
+    unawaited(this.getChainStatus(), "chain");
+    this.#requestBeforeAlarm = this.#lastRequest;
   }
 
   /** Whether the level raises an alarm because of the chain's time left, and isn't the current one. */
@@ -333,21 +333,17 @@ export class ChainStatusController {
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
-  private _requestChain() {
-    this.#lastPolledRequest = new GameDataRequest();
-    unawaited(this.getChainStatus(), "chain");
-  }
-
   /** Requests the chain from the game and updates `chainModel`. */
   async getChainStatus() {
+    const request = new GameDataRequest();
+    this.#lastRequest = request;
     if (the("UserController").factionId === 0) return;
-    const requestNumber = ++this.#lastRequestNumber;
     const requestedAt = performance.now();
     const response = await ApiCallsV1.getChainStatus();
     if (!(response instanceof ApiError)) this.#lastResponseDurationMs = performance.now() - requestedAt;
     // Ignores a late response, so that it doesn't replace a newer one.
-    if (requestNumber < this.#lastResponseNumber) return;
-    this.#lastResponseNumber = requestNumber;
+    if (!request.isNewerThan(this.#lastAnsweredRequest)) return;
+    this.#lastAnsweredRequest = request;
     this._handleResponse(response);
   }
 
@@ -370,7 +366,7 @@ export class ChainStatusController {
     if (level !== this.#reachedLevel) this.#levelReachedAt = performance.now();
     this.#reachedLevel = level;
     const isWaitingForResponse =
-      this.#lastResponseNumber < this.#numberOfRequestBeforeAlarm &&
+      this.#requestBeforeAlarm.isNewerThan(this.#lastAnsweredRequest) &&
       performance.now() < this.#levelReachedAt + maxAlarmDelayMs;
     if (level === this.watchDefcon || (isWaitingForResponse && this._isNewChainAlarm(level))) return;
     this.watchDefcon = level;
@@ -404,7 +400,7 @@ export class ChainStatusController {
     this.chainModel = null;
     this.clockText = "";
     this._failedRequestCount = 0;
-    this.#lastResponseNumber = this.#lastRequestNumber + 1;
+    this.#lastAnsweredRequest = new GameDataRequest(0);
     this._requestChainAtNextTick();
   }
 
@@ -414,7 +410,7 @@ export class ChainStatusController {
    */
   private _requestChainAtNextTick() {
     this.#chainCountdown.resetAtNextResponse();
-    this.#lastPolledRequest = new GameDataRequest(0);
+    this.#lastRequest = new GameDataRequest(0);
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
+import { GameDataRequest, recordGameAction } from "../../services/game_actions.ts";
 import { createTestApp } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -55,6 +55,22 @@ test("fetches the status for a reminder when the app is hidden after an action i
   responses[0]!.resolve(createStatus(1));
   await firstRequest;
   expect([status.statusModel?.faction?.factionId, getStatus.mock.calls.length]).toEqual([2, 2]);
+});
+
+test("keeps its own newer status when a slow response to the dashboard arrives", async () => {
+  const app = await createTestApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  the("UserController").apiKey = "key";
+  const status = the("OwnStatusController");
+  const request = new GameDataRequest();
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(2));
+  await status.fetchStatus();
+  status.statusSource = "profile";
+  await status.getOrSetStatus({ externalStatusModel: createStatus(1), request });
+  expect(status.statusModel?.faction?.factionId).toBe(2);
 });
 
 test("updates the reminders once after a slow response, not once for each second of waiting", async () => {

@@ -53,10 +53,10 @@ export class OwnStatusController {
   private _educationVirusAndWar = unknownEducationVirusAndWar;
   #runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isStatusCountdownEnabled = true;
-  /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
-  #lastUpdateNumber = 0;
-  #lastAppliedUpdateNumber = 0;
+  /** The last request for the status, by this controller or the dashboard. */
   #lastRequest = new GameDataRequest(0);
+  /** The request whose response `statusModel` is. */
+  #lastAppliedRequest = new GameDataRequest(0);
   #subscriberCount = 0;
   #stopPolling: (() => void) | undefined;
   /** Whether the app is hidden, in which case nothing is fetched. */
@@ -117,8 +117,8 @@ export class OwnStatusController {
   } = {}) {
     if (this.statusSource === "provider") await this._getOrSendRequest();
     else if (externalStatusModel) {
-      this.#lastRequest = request;
-      this._applyStatus(externalStatusModel, ++this.#lastUpdateNumber);
+      if (request.isNewerThan(this.#lastRequest)) this.#lastRequest = request;
+      this._applyStatus(externalStatusModel, request);
     }
     await this.ownReminders.syncWithEvents();
   }
@@ -147,13 +147,13 @@ export class OwnStatusController {
 
   private async _fetchAndApplyStatus(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const updateNumber = ++this.#lastUpdateNumber;
-    this.#lastRequest = new GameDataRequest();
+    const request = new GameDataRequest();
+    this.#lastRequest = request;
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
-    this._applyStatus(model, updateNumber);
+    this._applyStatus(model, request);
     return model;
   }
 
@@ -216,10 +216,9 @@ export class OwnStatusController {
     this.#isFetchingPaused = isFetchingPaused;
   }
 
-  private _applyStatus(model: BarsStatusCooldownsModel, updateNumber: number) {
-    // Ignores a response that arrives after the response to a newer request.
-    if (updateNumber < this.#lastAppliedUpdateNumber) return;
-    this.#lastAppliedUpdateNumber = updateNumber;
+  private _applyStatus(model: BarsStatusCooldownsModel, request: GameDataRequest) {
+    if (!request.isNewerThan(this.#lastAppliedRequest)) return;
+    this.#lastAppliedRequest = request;
     this.statusModel = model;
     // The user may join or leave a faction or company in the browser, behind which the dashboard doesn't refresh.
     the("UserController").setFactionAndCompanyIfKnown(model);
@@ -249,6 +248,8 @@ export class OwnStatusController {
     this._educationVirusAndWar = unknownEducationVirusAndWar;
     this.#runningRequest = null;
     this.#lastRequest = new GameDataRequest(0);
+    // Discards late responses about the previous player.
+    this.#lastAppliedRequest = this.#lastRequest;
     this._setStatusColorAndUntil("ok", 0);
   }
 

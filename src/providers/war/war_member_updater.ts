@@ -23,6 +23,7 @@ import {
   slowIntervalMs,
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 import type { MemberData } from "./member_data.ts";
 import {
   completeNewMember,
@@ -82,14 +83,10 @@ export class WarMemberUpdater {
   #newMembersRefreshRun: RefreshRun | null = null;
   #userDataRequestedAt = 0;
   #userDataResponse: Promise<UserData> | undefined;
-  /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
-  #lastRequestNumber = 0;
-  /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
-  #lastInvalidRequestNumber = 0;
   /** Number of `stopDisplayedRefreshRuns` calls, so that a full update notices a stop before its run existed. */
   #stopCount = 0;
-  /** For each member, the number of the request whose response was applied last. */
-  readonly #appliedRequestNumberByMemberId = new Map<number, number>();
+  /** For each member, the request whose response was applied last. */
+  readonly #appliedRequestByMemberId = new Map<number, GameDataRequest>();
   readonly #warController: WarControllerForUpdates;
 
   constructor(war: WarControllerForUpdates) {
@@ -131,14 +128,14 @@ export class WarMemberUpdater {
 
   /**
    * Does a quick update in the background if the last one is older than `maxAgeSeconds` or from before the user's last
-   * fight. Cards show no status then, and recent details from full updates are kept. Does nothing while a full update
+   * action in the game. Cards show no status then, and recent details from full updates are kept. Does nothing while a full update
    * waits for the game's request limit.
    */
   async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
     const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;
     // One second for each faction, as each costs a request.
-    const minAgeAfterFightSeconds = this.#warController.factions.length;
-    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterFightSeconds))
+    const minAgeAfterActionSeconds = this.#warController.factions.length;
+    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterActionSeconds))
       await this._startOrJoinQuickUpdate(true);
   }
 
@@ -203,8 +200,9 @@ export class WarMemberUpdater {
   private _startOrJoinQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
     // Doesn't join an update from before the user's last action, which may still show a beaten member as okay.
     if (this._runningQuickUpdate && !this.#lastQuickUpdateRequest.isOutdated) return this._runningQuickUpdate;
-    this.#lastQuickUpdateRequest = new GameDataRequest();
-    const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
+    const request = new GameDataRequest();
+    this.#lastQuickUpdateRequest = request;
+    const quickUpdate = this._runQuickUpdate(request, isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
       }),
@@ -213,10 +211,10 @@ export class WarMemberUpdater {
     return quickUpdate;
   }
 
-  private async _runQuickUpdate(isInBackground: boolean): Promise<QuickUpdateResult> {
+  private async _runQuickUpdate(request: GameDataRequest, isInBackground: boolean): Promise<QuickUpdateResult> {
+    const isSamePlayer = createSamePlayerCheck();
     await this.#warController.whenLoaded;
     const { factions } = this.#warController;
-    const requestNumber = ++this.#lastRequestNumber;
     const [[attacks, , ownProfile], ...factionResponses] = await Promise.all([
       this._getUserData(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
@@ -225,7 +223,7 @@ export class WarMemberUpdater {
     const newMemberIds: number[] = [];
     let error = ownProfile instanceof ApiError ? ownProfile : null;
     runInAction(() => {
-      if (requestNumber <= this.#lastInvalidRequestNumber) return;
+      if (!isSamePlayer()) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
       const oldMembers = new Map(this.#warController.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError)) {
@@ -248,7 +246,7 @@ export class WarMemberUpdater {
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return completeNewMember(newMember, attacks);
-          return this._recordRequestNumberIfNewest(memberId, requestNumber)
+          return this._recordRequestIfNewest(memberId, request)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
@@ -304,13 +302,11 @@ export class WarMemberUpdater {
     this.lastQuickUpdateError = null;
   }
 
-  /** Returns whether a response is the newest about a member, and remembers its number if so. */
-  private _recordRequestNumberIfNewest(playerId: number, requestNumber: number): boolean {
-    if (
-      requestNumber <= Math.max(this.#lastInvalidRequestNumber, this.#appliedRequestNumberByMemberId.get(playerId) ?? 0)
-    )
-      return false;
-    this.#appliedRequestNumberByMemberId.set(playerId, requestNumber);
+  /** Returns whether the request for a member's data is newer than the last one recorded here, and records it if so. */
+  private _recordRequestIfNewest(playerId: number, request: GameDataRequest): boolean {
+    const lastRequest = this.#appliedRequestByMemberId.get(playerId);
+    if (lastRequest && !request.isNewerThan(lastRequest)) return false;
+    this.#appliedRequestByMemberId.set(playerId, request);
     return true;
   }
 
@@ -324,7 +320,6 @@ export class WarMemberUpdater {
     this._runningQuickUpdate = null;
     this.#lastQuickUpdateRequest = new GameDataRequest(0);
     this.#userDataResponse = undefined;
-    this.#lastInvalidRequestNumber = this.#lastRequestNumber;
     this.lastQuickUpdateError = null;
     this.#warController.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
@@ -350,16 +345,16 @@ export class WarMemberUpdater {
   /** Returns a function that refreshes one member. */
   private _createMemberRefreshFunction(): RefreshPlayerFunction {
     const userDataResponse = this._getUserData();
-    const userId = find("UserController")?.playerId;
+    const isSamePlayer = createSamePlayerCheck();
     return async (playerId) => {
       const [attacks, ownStats] = await userDataResponse;
-      const requestNumber = ++this.#lastRequestNumber;
+      const request = new GameDataRequest();
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
-      if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._recordRequestNumberIfNewest(playerId, requestNumber);
+      if (!isSamePlayer()) return null;
+      const isNewest = this._recordRequestIfNewest(playerId, request);
       this.#warController.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
