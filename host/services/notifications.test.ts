@@ -63,6 +63,17 @@ test("removes normal notifications, but ongoing ones only when they are cancelle
   expect(await getShownIds()).toEqual([]);
 });
 
+test("keeps alerts and quiet chats when another chat brings more messages than there is room for", async () => {
+  const { notifications } = device;
+  await notifications.show(
+    createNotification(1, { purpose: "alert", channel: { ...alertChannel, id: "Alerts stocks" } }),
+  );
+  await notifications.show(createNotification(2, { payload: "a friend" }));
+  for (let id = 3; id <= 125; id++) await notifications.show(createNotification(id, { payload: "the faction" }));
+  const shownIds = (await notifications.getShownNotifications()).map(({ id }) => id);
+  expect([shownIds.slice(0, 3), shownIds.length]).toEqual([[1, 2, 27], 101]);
+});
+
 test("shows plain text on the desktop while no client is open, and opens the app after a tap", async () => {
   const desktop = await startTestDesktop(device.folder);
   try {

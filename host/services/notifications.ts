@@ -21,11 +21,10 @@ import { getBackgroundWorkContext, isNotificationFromPush, updateIfChangeable } 
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
-/**
- * Maximum number of notifications of each purpose, not counting ongoing ones. A chat can bring thousands in a day, which
- * must not push out the others.
- */
-const maxNotificationsOfOnePurpose = 100;
+/** Maximum number of notifications in each channel, not counting ongoing ones. Busy channels leave the others alone. */
+const maxNotificationsInChannel = 100;
+/** Number of pushes that are remembered, as several devices can receive the same one. */
+const maxShownPushIds = 100;
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
 const maxTapToAppStartMs = 120_000;
 /** The host's own desktop, in the same form as the user's browsers. */
@@ -38,6 +37,18 @@ const createCheckIfBrowsersShareDevice =
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
 
 const createKeyFromPurposeAndId = (purpose: string, id: number) => `${purpose} ${id}`;
+
+/**
+ * Returns the notification to remove if there are too many in this channel: the oldest of those that lead to the same
+ * place most often. A chat can bring thousands in a night, and would otherwise push out the other chats.
+ */
+function findSurplusNotification(all: Iterable<ShownNotification>, channelId: string): ShownNotification | undefined {
+  const notificationsInChannel = [...all].filter(({ ongoing, channel }) => !ongoing && channel.id === channelId);
+  if (notificationsInChannel.length <= maxNotificationsInChannel) return undefined;
+  const notificationsByPayload = Map.groupBy(notificationsInChannel, ({ payload }) => payload);
+  const [mostNotifications] = [...notificationsByPayload.values()].sort((one, other) => other.length - one.length);
+  return mostNotifications?.[0];
+}
 
 /**
  * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
@@ -97,29 +108,25 @@ export class NotificationService implements Notifications {
     if (pushId !== undefined) {
       if (this._shownPushIds.has(pushId)) return;
       this._shownPushIds.add(pushId);
-      for (const old of [...this._shownPushIds].slice(0, -maxNotificationsOfOnePurpose)) this._shownPushIds.delete(old);
+      for (const old of [...this._shownPushIds].slice(0, -maxShownPushIds)) this._shownPushIds.delete(old);
     }
     const channel = await this._getOrCreateChannel(notification.channel);
     const shownNotification: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
-    let removedNotifications: ShownNotification[] = [];
+    let surplusNotification: ShownNotification | undefined;
     const addNotification = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
       all.delete(createKeyFromPurposeAndId(purpose, id));
       all.set(createKeyFromPurposeAndId(purpose, id), shownNotification);
-      removedNotifications = [...all.values()]
-        .filter(
-          (one) =>
-            one.purpose === purpose && !one.ongoing && (purpose !== "chat" || one.payload === notification.payload),
-        )
-        .slice(0, -maxNotificationsOfOnePurpose);
-      for (const old of removedNotifications) all.delete(createKeyFromPurposeAndId(purpose, old.id));
+      surplusNotification = findSurplusNotification(all.values(), channel.id);
+      if (surplusNotification)
+        all.delete(createKeyFromPurposeAndId(surplusNotification.purpose, surplusNotification.id));
     };
     // Ignores a full disk, so that the notification is shown even if it can't be stored.
     await this._shownNotifications
       .updateValues(addNotification)
       .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._hostContext.emitToHostAndClient("notification.shown", shownNotification);
-    for (const one of removedNotifications) this._closeOnAllDevices(one);
+    if (surplusNotification) this._closeOnAllDevices(surplusNotification);
     unawaited(this._showOnDevices(shownNotification), "notification");
   }
 
