@@ -8,8 +8,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 const seenNotificationsStorageKey = "kuvo_seenNotifications";
 
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
-const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
-  other.purpose !== one.purpose || other.id !== one.id;
+const isSameNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
+  other.purpose === one.purpose && other.id === one.id;
 const getNotificationKey = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
 /** The app's list of received notifications, copied from the host, with a note of which the user has seen. */
@@ -53,16 +53,8 @@ export class NotificationTray {
     platform().on("notification.response", (response) => {
       if (response.wantsToReply) unawaited(this.openReply(response), "notification");
     });
-    platform().on("notification.shown", (newNotification) =>
-      this._setNotifications([
-        newNotification,
-        ...this.notifications.filter(createFilterExcludingNotification(newNotification)),
-      ]),
-    );
-    platform().on("notification.gone", (removed) => {
-      if (!this.notifications.every(createFilterExcludingNotification(removed)))
-        this._setNotifications(this.notifications.filter(createFilterExcludingNotification(removed)));
-    });
+    platform().on("notification.shown", this._addNotification);
+    platform().on("notification.gone", this._removeNotification);
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenKeys] = await Promise.all([
       notifications.getShownNotifications(),
@@ -75,14 +67,14 @@ export class NotificationTray {
         ...earlyNotifications,
         ...hostNotifications
           .reverse()
-          .filter((notification) => earlyNotifications.every(createFilterExcludingNotification(notification))),
+          .filter((notification) => !earlyNotifications.some(isSameNotification(notification))),
       ];
     });
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
-        find("DeviceNotifications")?.closeAllNotMatching(
-          (notification) => !this.notifications.every(createFilterExcludingNotification(notification)),
+        find("DeviceNotifications")?.closeAllNotMatching((notification) =>
+          this.notifications.some(isSameNotification(notification)),
         ),
       "device notifications",
     );
@@ -99,9 +91,7 @@ export class NotificationTray {
   /** Lets the user reply to a notification. Resolves to false if it is gone or takes no reply. */
   async openReply(notification: NotificationPurposeAndId): Promise<boolean> {
     await this.#whenLoaded;
-    const fullNotification = this.notifications.find(
-      (other) => !createFilterExcludingNotification(notification)(other),
-    );
+    const fullNotification = this.notifications.find(isSameNotification(notification));
     if (!fullNotification || !findReplyAction(fullNotification)) return false;
     const { id, title, body, payload } = fullNotification;
     unawaited(the("ChatReplies").openReply(getReplyChannelUrl(payload), { notificationId: id, title, body }), "reply");
@@ -122,14 +112,14 @@ export class NotificationTray {
   async dismissNotification(notification: NotificationPurposeAndId) {
     // Removes the notification before the host has answered, because the list then moves as a result of the user's tap,
     // and the next one can be dismissed at once.
-    this._setNotifications(this.notifications.filter(createFilterExcludingNotification(notification)));
+    this._removeNotification(notification);
     await platform().notifications.dismissIfDismissible(notification.purpose, notification.id);
   }
   /** Removes all notifications except ongoing ones. */
   async dismissAll() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
-    this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
+    this.notifications = this.notifications.filter(({ ongoing }) => ongoing);
     // Keeps notifications that arrive before the host handles the request.
     await platform().notifications.cancelShownExceptOngoing(newestShownAt);
   }
@@ -150,7 +140,12 @@ export class NotificationTray {
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
-  private _setNotifications(newNotifications: readonly ShownNotification[]) {
-    this.notifications = newNotifications;
+  private _addNotification(newNotification: ShownNotification) {
+    this._removeNotification(newNotification);
+    this.notifications = [newNotification, ...this.notifications];
+  }
+  private _removeNotification(notification: NotificationPurposeAndId) {
+    const isRemoved = isSameNotification(notification);
+    if (this.notifications.some(isRemoved)) this.notifications = this.notifications.filter((one) => !isRemoved(one));
   }
 }
