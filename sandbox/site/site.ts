@@ -254,6 +254,9 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const matchesRequest = (one: Pick<PageDefinition, "path" | "queryPatterns">) =>
     one.path === path &&
     Object.entries(one.queryPatterns ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
+  // Pages request this by themselves, so it doesn't count as an action of the player.
+  if (path === "header.php")
+    return createJsonResponse({ money: player.money.wallet, moneyText: formatDollars(player.money.wallet) });
   player.lastActionAt = world.nowSeconds();
   const pageRequest: PageRequest = { world, player, query };
   const ajaxRoute = ajaxRoutes.find(matchesRequest);

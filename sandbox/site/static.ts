@@ -167,6 +167,19 @@ function openMessageFromHash() {
 }
 addEventListener("hashchange", openMessageFromHash);
 openMessageFromHash();
+// Updates the header's figures every few seconds. This changes the document only if a figure has changed.
+const moneyElement = document.getElementById("user-money");
+async function refreshHeader() {
+  if (document.visibilityState !== "visible") return;
+  const reply = await fetch("header.php").catch(() => undefined);
+  // After a logout, the request is redirected to the login page.
+  if (!reply?.ok || reply.redirected) return;
+  const { money, moneyText } = await reply.json();
+  if (moneyElement.dataset.money === String(money)) return;
+  moneyElement.dataset.money = money;
+  moneyElement.textContent = moneyText;
+}
+if (moneyElement) setInterval(refreshHeader, 3000);
 function showDelayedContent() {
   for (const part of document.querySelectorAll("template[data-late]")) {
     setTimeout(() => part.replaceWith(part.content), Number(part.dataset.late));
