@@ -42,6 +42,15 @@ const callControl = async (call: string, sent: object) => {
 const fetchUserData = async (selections: string, apiKey = userApiKey) =>
   (await fetch(getUrl(`api/user/?selections=${selections}&key=${apiKey}`))).json();
 
+const postForm = (path: string, form: Record<string, string>, headers = {}) =>
+  fetch(getUrl(`www/${path}`), { method: "POST", body: new URLSearchParams(form), redirect: "manual", headers });
+/** Returns the session's cookie. */
+async function logInToWebsite(email: string): Promise<string> {
+  const loginResponse = await postForm("login.php", { email, password: "kuvo" });
+  expect(loginResponse.headers.get("set-cookie")).toMatch(/HttpOnly/);
+  return loginResponse.headers.get("set-cookie")!.split(";")[0]!;
+}
+
 test("routes requests by host name and refuses unknown hosts and foreign sites", async () => {
   const sendRequest = (host: string, path: string, more = {}) =>
     new Promise<[number | undefined, string]>((done, fail) => {
@@ -286,12 +295,8 @@ test("logs players' names instead of their keys", async () => {
 test("keeps a website login over a restart and shows every page", async () => {
   const { players } = await (await fetch(getUrl("control/players"))).json();
   const [mara, tobias] = players;
-  const postForm = (path: string, form: Record<string, string>, headers = {}) =>
-    fetch(getUrl(`www/${path}`), { method: "POST", body: new URLSearchParams(form), redirect: "manual", headers });
   expect((await postForm("login.php", { email: mara.email, password: "wrong" })).status).toBe(403);
-  const loginResponse = await postForm("login.php", { email: mara.email, password: "kuvo" });
-  expect(loginResponse.headers.get("set-cookie")).toMatch(/HttpOnly/);
-  const sessionCookie = loginResponse.headers.get("set-cookie")!.split(";")[0]!;
+  const sessionCookie = await logInToWebsite(mara.email);
   await restartGame();
 
   for (const { path, queryPatterns } of pages) {
@@ -319,6 +324,13 @@ test("keeps a website login over a restart and shows every page", async () => {
   expect(await fetchEnergy()).toBeGreaterThan(5);
   await postForm("gym.php", { train: "speed" }, { cookie: sessionCookie });
   expect(await fetchEnergy()).toBeLessThan(5);
+});
+
+test("accepts amounts with commas", async () => {
+  const { players } = await (await fetch(getUrl("control/players"))).json();
+  const cookie = await logInToWebsite(players[0].email);
+  await postForm("properties.php", { amount: "5,000", direction: "-1" }, { cookie });
+  expect((await fetchUserData("money")).money_onhand).toBe(players[0].wallet + 5000);
 });
 
 test("lets browsers use a cached script only after the site has confirmed that it is still current", async () => {

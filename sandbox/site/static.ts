@@ -167,6 +167,15 @@ function openMessageFromHash() {
 }
 addEventListener("hashchange", openMessageFromHash);
 openMessageFromHash();
+// Writes out amounts while the player types: "5k" becomes "5,000".
+const amountUnits = { k: 1e3, m: 1e6, b: 1e9 };
+document.addEventListener("input", ({ target }) => {
+  if (!("amount" in target.dataset)) return;
+  const typedText = target.value.replaceAll(",", "").toLowerCase();
+  if (!/^(\\d+|[\\d.]+[kmb])$/.test(typedText)) return;
+  const amount = Math.round(parseFloat(typedText) * (amountUnits[typedText.at(-1)] ?? 1));
+  target.value = amount.toLocaleString("en-US");
+});
 // Updates the header's figures every few seconds. This changes the document only if a figure has changed.
 const moneyElement = document.getElementById("user-money");
 async function refreshHeader() {

@@ -1,5 +1,5 @@
 import { html } from "../site/html.ts";
-import { drawDelayedContent, type PageRequest } from "../site/page.ts";
+import { drawAmountField, drawDelayedContent, type PageRequest, readAmount } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -14,7 +14,7 @@ const drawOffers = (world: World, owner: Player) =>
     return html`<form method="post" class="item___b1">
       <span>${name}</span> <span class="price___b1">${formatDollars(price)}</span>
       <span class="amount___b1">(${quantity.toLocaleString("en-US")} in stock)</span>
-      <span class="field___b1"><input class="buyAmountInput_b1" name="amount" inputmode="numeric" aria-label="Amount"></span>
+      <span class="field___b1">${drawAmountField("amount", html`class="buyAmountInput_b1"`)}</span>
       <span><button class="buy___b1" name="buy" value="${item}" aria-label="Buy: ${name}">Buy</button></span>
     </form>`;
   })}</div>
@@ -26,7 +26,7 @@ const drawAddForm = ({ world, player }: PageRequest) =>
     const item = world.getItem(Number(id))!;
     return html`<div class="clearfix no-mods">
       <span>${item.name} ${count > 1 && html`<b class="t-show">x${count.toLocaleString("en-US")}</b>`}</span>
-      <span class="amount"><input class="clear-all" name="amount${id}" inputmode="numeric" aria-label="Amount"></span>
+      <span class="amount">${drawAmountField(`amount${id}`, html`class="clear-all"`)}</span>
     </div>`;
   })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
 
@@ -35,7 +35,7 @@ function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): st
   const owner = getOwner(request);
   if (sentForm.has("add")) {
     const addedOffers = Object.keys(player.items).flatMap((id) => {
-      const amount = Number(sentForm.get(`amount${id}`));
+      const amount = readAmount(sentForm, `amount${id}`);
       const isAvailable = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
       return isAvailable ? [{ item: Number(id), quantity: amount, price: world.getItem(Number(id))!.marketValue }] : [];
     });
@@ -47,7 +47,7 @@ function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): st
     return `${addedOffers.length} kinds of items are for sale now.`;
   }
   const offer = owner.bazaar.find(({ item }) => String(item) === sentForm.get("buy"));
-  const amount = Number(sentForm.get("amount"));
+  const amount = readAmount(sentForm, "amount");
   if (!offer || owner === player || !Number.isInteger(amount) || amount < 1) return "How many?";
   if (amount > offer.quantity) return "There aren't so many.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";

@@ -1,4 +1,5 @@
 import { html } from "../site/html.ts";
+import { drawAmountField, readAmount } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -35,7 +36,7 @@ export function drawForeignShop(world: World, player: Player) {
       </div>
       <form method="post" action="page.php?sid=travel" class="buyPanel___s1 tabletColE___s1">
         <p class="question___s1">How many would you like to buy?</p>
-        <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}">
+        ${drawAmountField("amount", html`class="input-money" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}"`)}
         <input type="hidden" name="item" value="${catalogueItem.id}">
         <button type="submit" class="zendra-btn">BUY</button>
       </form>
@@ -57,7 +58,7 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
   const offer = getOffers(world, getLocationOrDestination(world, player)).find(
     ({ catalogueItem }) => String(catalogueItem.id) === sentForm.get("item"),
   );
-  const amount = Number(sentForm.get("amount"));
+  const amount = readAmount(sentForm, "amount");
   const boughtCount = countItemsBoughtOnTrip(world, player);
   if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
   if (amount > Math.min(offer.quantity, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";

@@ -1,6 +1,12 @@
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawDelayedContent, type PageDefinition, type PageRequest } from "../site/page.ts";
+import {
+  drawAmountField,
+  drawDelayedContent,
+  type PageDefinition,
+  type PageRequest,
+  readAmount,
+} from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -31,14 +37,14 @@ function drawShopPage(request: PageRequest) {
       return html`<li class="item-desc">
         <span class="desc"><span class="name">${name}</span> <span class="price">${formatDollars(buyPrice)}</span>
         <span class="stock">${stock ? `(${stock.toLocaleString("en-US")} in stock)` : "(out of stock)"}</span></span>
-        <form method="post" class="buy-act-wrap"><input name="buyAmount[]" value="1" inputmode="numeric" aria-label="Amount"> <button name="buy" value="${id}">Buy</button></form>
+        <form method="post" class="buy-act-wrap">${drawAmountField("buyAmount[]", html`value="1"`)} <button name="buy" value="${id}">Buy</button></form>
       </li>`;
     })}</ul>
     ${ownedItems.length > 0 && html`<h5>Sell</h5>`}
     ${ownedItems.map(
       ({ id, name, sellPrice }) => html`<form method="post"><ul class="item sell">
         <li>${name}, ${formatDollars(sellPrice)} each</li>
-        <li class="amount"><input id="sell-${id}" name="amount" inputmode="numeric" aria-label="Amount" data-money="${player.items[id]!}"></li>
+        <li class="amount">${drawAmountField("amount", html`id="sell-${id}" data-money="${player.items[id]!}"`)}</li>
         <li><button name="sell" value="${id}" disabled>Sell</button></li>
       </ul></form>`,
     )}`);
@@ -48,7 +54,7 @@ function tradeWithShop(world: World, player: Player, shopKey: string, sentForm: 
   const isSale = sentForm.has("sell");
   const id = Number(sentForm.get(isSale ? "sell" : "buy"));
   const item = getShopItems(world, shopKey).find((one) => one.id === id);
-  const amount = Number(sentForm.get(isSale ? "amount" : "buyAmount[]"));
+  const amount = readAmount(sentForm, isSale ? "amount" : "buyAmount[]");
   if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
   const ownedCount = player.items[id] ?? 0;
   if (isSale) {
@@ -85,6 +91,6 @@ export const cityShopsSubject: Subject = {
   siteWideScript: `
 document.addEventListener("keyup", ({ target }) => {
   const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");
-  if (sell) sell.disabled = !(Number(target.value) > 0);
+  if (sell) sell.disabled = !/[1-9]/.test(target.value);
 });`,
 };

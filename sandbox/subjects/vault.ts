@@ -1,7 +1,14 @@
 import { requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawDelayedContent, drawPostForm, type PageRequest } from "../site/page.ts";
+import {
+  drawAmountField,
+  drawButton,
+  drawDelayedContent,
+  drawPostForm,
+  type PageRequest,
+  readAmount,
+} from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -57,7 +64,7 @@ function drawTransaction(world: World, { at, player, change, balance }: HomeVaul
 function drawVaultPage({ world, player }: PageRequest) {
   const { vaultRows, money } = getVaultOwner(world, player);
   return html`<p>Your vault holds ${formatDollars(money.vault)}.</p>
-    ${drawPostForm([drawButton("Put in $1,000", "change", 1000), drawButton("Take $1,000", "change", -1000)])}
+    ${drawPostForm([drawAmountField("amount"), drawButton("Put in", "direction", 1), drawButton("Take", "direction", -1)])}
     ${drawDelayedContent(html`<ul class="vault-trans-list"><li class="title">Transactions</li>
       ${vaultRows.slice(0, maxShownRows).map((one) => drawTransaction(world, one))}</ul>`)}`;
 }
@@ -83,7 +90,11 @@ export const homeVaultSubject: Subject = {
       path: "properties.php",
       title: "Properties",
       draw: drawVaultPage,
-      handleForm: ({ world, player }, sentForm) => moveMoney(world, player, Number(sentForm.get("change"))),
+      handleForm({ world, player }, sentForm) {
+        const amount = readAmount(sentForm, "amount");
+        if (!Number.isInteger(amount) || amount < 1) return "How much?";
+        return moveMoney(world, player, amount * Number(sentForm.get("direction")));
+      },
     },
   ],
   cityMapEntries: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
