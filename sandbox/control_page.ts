@@ -1,3 +1,8 @@
+import { fightAddress } from "./subjects/attacks.ts";
+
+const drawFightDelayButton = (seconds: number) =>
+  `<button data-call="fault" data-send='{"on":"${fightAddress}","seconds":${seconds},"times":1000000}'>${seconds} s</button>`;
+
 export const controlPage = `<!DOCTYPE html>
 <html lang="en">
 <meta charset="utf-8">
@@ -24,6 +29,11 @@ export const controlPage = `<!DOCTYPE html>
     <button data-call="fault" data-send='{"on":"api/","answer":"502","times":5}'>Unreachable, 5 calls</button>
     <button data-call="fault" data-send='{"on":"api/","seconds":5,"times":5}'>5 seconds slow, 5 calls</button>
     <button data-call="fault" data-send='{"on":"api/","times":0}'>None</button>
+  </p>
+  <h2>The game's answer to each click of a fight</h2>
+  <p>
+    <button data-call="fault" data-send='{"on":"${fightAddress}","times":0}'>At once</button>
+    ${[0.2, 2, 4, 7].map(drawFightDelayButton).join("\n    ")}
   </p>
   <h2>Faults of the cloud</h2>
   <p>

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { clock } from "../src/utils/clock.ts";
 import { type RunningSandbox, startSandbox } from "./main.ts";
 import { pages } from "./site/pages.ts";
+import { fightAddress } from "./subjects/attacks.ts";
 
 const userApiKey = "KuvoLocalPlayer1";
 let stateFolder: string;
@@ -324,6 +325,24 @@ test("keeps a website login over a restart and shows every page", async () => {
   expect(await fetchEnergy()).toBeGreaterThan(5);
   await postForm("gym.php", { train: "speed" }, { cookie: sessionCookie });
   expect(await fetchEnergy()).toBeLessThan(5);
+});
+
+test("carries out an attack when it answers the fight's last click", async () => {
+  const { players } = await (await fetch(getUrl("control/players"))).json();
+  const cookie = await logInToWebsite(players[0].email);
+  const pietId = players.find(({ name }: { name: string }) => name === "PietNovice").id;
+  const fetchPietState = async () =>
+    (await (await fetch(getUrl(`api/user/${pietId}?selections=profile&key=${userApiKey}`))).json()).status.state;
+  const click = async (hits: string) =>
+    (await postForm(`${fightAddress}&user2ID=${pietId}`, { hits }, { cookie })).text();
+  expect(await click("0")).toContain("Attack");
+  expect(await click("1")).toContain("Attack");
+  await callControl("fault", { on: fightAddress, seconds: 0.3 });
+  const lastClick = click("2");
+  await setTimeout(100);
+  expect(await fetchPietState()).toBe("Okay");
+  expect(await lastClick).toContain("You won");
+  expect(await fetchPietState()).toBe("Hospital");
 });
 
 test("accepts amounts with commas", async () => {

@@ -13,15 +13,8 @@ import {
 } from "../control_fields.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
 import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
-import { html } from "../site/html.ts";
-import {
-  drawButton,
-  drawPlayerLink,
-  drawPostForm,
-  getPlayerFromQuery,
-  type PageDefinition,
-  type PageRequest,
-} from "../site/page.ts";
+import { type Html, html } from "../site/html.ts";
+import { drawButton, drawPlayerLink, getPlayerFromQuery, type PageDefinition, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
@@ -200,42 +193,85 @@ function recordAttackAndHospitalizeLoser(
   loser.storedStatusCauses = { hospital, passing: !loser.key };
 }
 
-function tryToAttack(world: World, player: Player, target: Player): string {
+const energyPerAttack = 25;
+
+/** Returns why the player can't attack the target at the moment, or undefined if they can. */
+function getUnableToAttackReason(world: World, player: Player, target: Player): string | undefined {
   const blockedReason = getUnableToActReason(world, player);
   if (blockedReason) return blockedReason;
   if (target === player) return "You can't attack yourself.";
   const { state, description } = getStatus(world, target);
   if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
-  const energy = getBar(world, player, "energy").current;
-  if (energy < 25) return "You need 25 energy to attack.";
-  setBar(world, player, "energy", energy - 25);
+  const hasEnergy = getBar(world, player, "energy").current >= energyPerAttack;
+  return hasEnergy ? undefined : `You need ${energyPerAttack} energy to attack.`;
+}
 
+/** Carries out an attack and returns its result. */
+function attack(world: World, player: Player, target: Player): string {
+  setBar(world, player, "energy", getBar(world, player, "energy").current - energyPerAttack);
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
   const won = strengthRatio > 0.8 + getSeededRandomNumber("fight", player.id, target.id, world.nowSeconds()) * 0.4;
   recordAttackAndHospitalizeLoser(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
+/** Address to which the attack page sends each click of a fight. */
+export const fightAddress = "loader.php?sid=attackData";
+/** Number of clicks in a fight after "Start fight". */
+const hitsPerFight = 2;
+
+/** Draws the part of the attack page that changes with each click. `hitCount`: the target's hits so far. */
+function drawFight(world: World, target: Player, nextStep: Html, hitCount = 0) {
+  const { current, maximum } = getBar(world, target, "life");
+  const { state, description } = getStatus(world, target);
+  const life = state === "Hospital" ? 0 : Math.round(current * (1 - hitCount / (hitsPerFight + 1)));
+  return html`
+    <p><meter value="${life}" max="${maximum}"></meter> ${life} / ${maximum} life</p>
+    <p>${description}</p>
+    ${nextStep}`;
+}
 function drawAttackPage(request: PageRequest) {
-  const { world } = request;
   const target = getPlayerFromQuery(request);
   if (!target) return html`<p>There is no such player.</p>`;
-  const { current, maximum } = getBar(world, target, "life");
-  return html`
-    <p>${drawPlayerLink(target)}, level ${target.level}</p>
-    <p><meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum} life</p>
-    <p>${getStatus(world, target).description}</p>
-    ${drawPostForm(drawButton("Start fight", "do", "attack"))}`;
+  return html`<p>${drawPlayerLink(target)}, level ${target.level}</p>
+    <div data-fight="${fightAddress}&user2ID=${target.id}">${drawFight(request.world, target, drawButton("Start fight", "hits", 0))}</div>`;
 }
+
+/** Responds to a click in a fight. The last one carries out the attack. */
+function continueFight(request: PageRequest, form: URLSearchParams) {
+  const { world, player } = request;
+  const target = getPlayerFromQuery(request);
+  if (!target) return html`<p>There is no such player.</p>`;
+  const hitCount = Number(form.get("hits"));
+  const drawResult = (text: string) =>
+    drawFight(world, target, html`<p class="note" role="status">${text}</p>`, hitCount);
+  const blockedReason = getUnableToAttackReason(world, player, target);
+  if (blockedReason) return drawResult(blockedReason);
+  if (hitCount === hitsPerFight) return drawResult(attack(world, player, target));
+  return drawFight(world, target, drawButton("Attack", "hits", hitCount + 1), hitCount);
+}
+
+/** Sends each click of a fight to the game and shows its response in the same document. */
+const fightScript = `
+document.addEventListener("click", ({ target }) => {
+  const fight = target.closest("[data-fight]");
+  if (!fight || target.name !== "hits") return;
+  // The game responds to one click at a time.
+  target.disabled = true;
+  ajaxWrapper({
+    url: fight.dataset.fight,
+    type: "POST",
+    data: "hits=" + target.value,
+    oncomplete: ({ responseText }) => (fight.innerHTML = responseText),
+    onerror: () => (target.disabled = false),
+  });
+});`;
+
 const defineAttackPage = (path: string, sid: string): PageDefinition => ({
   path,
   queryPatterns: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
   draw: drawAttackPage,
-  handleForm: (request) => {
-    const target = getPlayerFromQuery(request);
-    return target ? tryToAttack(request.world, request.player, target) : "There is no such player.";
-  },
 });
 
 export const attacksSubject: Subject = {
@@ -268,6 +304,8 @@ export const attacksSubject: Subject = {
     defineAttackPage("page.php", "attack"),
     defineAttackPage("loader2.php", "getInAttack"),
   ],
+  ajaxRoutes: [{ path: "loader.php", queryPatterns: { sid: /^attackData$/ }, respondWithHtmlOrJson: continueFight }],
+  siteWideScript: fightScript,
   playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
