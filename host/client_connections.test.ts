@@ -328,9 +328,13 @@ test("moves the app to the client that the user opens or returns to, and reloads
   expect(await platform.settings.get("theme")).toBe(undefined);
 });
 
-test.each(["hides it", "leaves it in sight and uses the desk"])(
-  "leaves the app at the desk if the user looks at a phone that has no connection, and then %s",
-  async (end) => {
+test.each([
+  { end: "hides it", isPhoneActive: false },
+  { end: "uses the desk", isPhoneActive: false },
+  { end: "uses the desk for a while and then the phone", isPhoneActive: true },
+])(
+  "leaves the app where it was last used if the user looks at a phone without a connection, then $end",
+  async (steps) => {
     vi.useFakeTimers({ toFake: ["Date"] });
     onTestFinished(() => void vi.useRealTimers());
     startHost();
@@ -346,15 +350,20 @@ test.each(["hides it", "leaves it in sight and uses the desk"])(
     hostSockets[0]!.terminate();
     phone.handleClientShown();
     await waitForState(phone, "takingOver");
-    if (end === "hides it") phone.handleClientHidden();
+    if (steps.end === "hides it") phone.handleClientHidden();
     else {
       vi.setSystemTime(Date.now() + 3000);
       desk.handleUserInput();
     }
     await keyValue.get("");
+    if (steps.isPhoneActive) {
+      vi.setSystemTime(Date.now() + 3000);
+      phone.handleUserInput();
+    }
     isOnline = true;
     await once(server, "connection").then(([socket]) => once(socket, "message"));
-    await waitForState(phone, "elsewhere");
+    await waitForState(phone, steps.isPhoneActive ? "outdated" : "elsewhere");
+    if (steps.isPhoneActive) return waitForState(desk, "elsewhere");
     await keyValue.get("");
     expect(desk.stateStream.value).toBe("open");
   },

@@ -47,7 +47,7 @@ const identificationTimeoutMs = 5000;
  * close.
  */
 const maxPreReloadMessagesWaitMs = 2000;
-/** Time after the user has come to a client in which input in another one may only be a hand leaving the mouse. */
+/** Time after the last use of a client in which input in another one may only be a hand that leaves the mouse. */
 const maxLeavingMs = 2000;
 
 /**
@@ -61,7 +61,7 @@ export class ClientConnections {
   private readonly _options: ClientConnectionsOptions;
   private _activeSession: ClientSession | undefined;
   private _lastActivationNumber = 0;
-  /** When the user last came to the active client or touched it, in epoch milliseconds. */
+  /** When the user last used the active client, in epoch milliseconds. */
   private _lastUsedAt = 0;
   /** Connected clients that aren't active. */
   private readonly _waitingSessions = new Set<ClientSession>();
@@ -218,10 +218,11 @@ export class ClientConnections {
       !activeSession ||
       // A duplicated tab has the same id, so only a reloaded client may be the active one's successor.
       (hello.isNewlyLoaded && activeSession.tabId === hello.tab);
-    // Clients of an older build don't say when the user came.
-    const userCameAt = Date.now() - (hello.userCameMsAgo ?? 0);
-    const wasUsedLast = hello.takeOver && userCameAt + maxLeavingMs >= Math.min(this._lastUsedAt, Date.now());
-    if (wasUsedLast) this._lastUsedAt = userCameAt;
+    // Clients of an older build don't say when they were used.
+    const usedAt = Date.now() - (hello.usedMsAgo ?? 0);
+    // The time of the last use lies ahead if the computer's clock was set back since.
+    const wasUsedLast = hello.takeOver && usedAt + maxLeavingMs >= Math.min(this._lastUsedAt, Date.now());
+    if (wasUsedLast) this._lastUsedAt = usedAt;
     if (wasUsedLast || (canContinue && !hello.isWaiting)) this._activate(session);
     else this._makeWait(session);
     return session;

@@ -9,10 +9,10 @@ export interface HelloMessage {
   page: string;
   /** Id of the browser tab, which survives reloads. */
   tab: string;
-  /** Whether the user has come to this client, which then becomes active unless another one was used since. */
+  /** Whether the user uses this client, which then becomes active unless another one was used since. */
   takeOver: boolean;
-  /** How long ago the user has opened or clicked this client, or returned to it. */
-  userCameMsAgo: number;
+  /** How long ago the user has last opened this client, returned to it, or touched anything in it. */
+  usedMsAgo: number;
   /** Whether another client was active when this one was last connected. */
   isWaiting: boolean;
   /**

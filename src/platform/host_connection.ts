@@ -132,10 +132,10 @@ export class HostConnection {
   private _lastReceivedMessageNumber = 0;
   private _token = "";
   /**
-   * When the user opened the client, clicked in it to use it here, or came back to it, in epoch milliseconds. 0: it is
+   * When the user last opened this client, came back to it, or touched anything in it, in epoch milliseconds. 0: it is
    * hidden, has only reloaded, or has lost the app to another client since.
    */
-  private _clientOpenedOrShownAt: number;
+  private _usedAt: number;
   /** When the user last came back to this client, in epoch milliseconds. 0: it is hidden, or was never hidden. */
   private _clientShownAgainAt = 0;
   private _socket: WebSocket | undefined;
@@ -160,7 +160,7 @@ export class HostConnection {
 
   constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._clientOpenedOrShownAt = options.hasUserJustOpenedClient ? Date.now() : 0;
+    this._usedAt = options.hasUserJustOpenedClient ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
@@ -205,7 +205,7 @@ export class HostConnection {
   /** Makes this client the active one in place of another, as the user wants to use the app here. */
   takeOver() {
     if (this.stateStream.value !== "elsewhere") return;
-    this._clientOpenedOrShownAt = Date.now();
+    this._usedAt = Date.now();
     this.stateStream.set("takingOver");
     this._connect();
   }
@@ -213,7 +213,7 @@ export class HostConnection {
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.fetchAccessToken(enteredLink)) === null) return false;
-    this._clientOpenedOrShownAt = Date.now();
+    this._usedAt = Date.now();
     this.stateStream.set("connecting");
     this._connect();
     return true;
@@ -223,6 +223,7 @@ export class HostConnection {
   handleUserInput() {
     this.lastInputAt = performance.now();
     const now = Date.now();
+    if (this.stateStream.value !== "elsewhere") this._usedAt = now;
     if (
       this.stateStream.value !== "open" ||
       this._slowHostTimer !== undefined ||
@@ -242,13 +243,13 @@ export class HostConnection {
 
   /** Handles the user's return to this client, which then becomes active. */
   handleClientShown() {
-    this._clientOpenedOrShownAt = this._clientShownAgainAt = Date.now();
+    this._usedAt = this._clientShownAgainAt = Date.now();
     this.takeOver();
     this.checkOrReconnect();
   }
 
   handleClientHidden() {
-    this._clientOpenedOrShownAt = this._clientShownAgainAt = 0;
+    this._usedAt = this._clientShownAgainAt = 0;
     // The user has looked at this client without a connection, and may use another one when the host answers again.
     if (this.stateStream.value === "takingOver") this.stateStream.set("elsewhere");
   }
@@ -412,8 +413,8 @@ export class HostConnection {
         tab,
         timeZone: this._sentTimeZone,
         page: this._clientId,
-        takeOver: this._clientOpenedOrShownAt > 0,
-        userCameMsAgo: Date.now() - this._clientOpenedOrShownAt,
+        takeOver: this._usedAt > 0,
+        usedMsAgo: Date.now() - this._usedAt,
         isWaiting: this.stateStream.value === "elsewhere",
         isNewlyLoaded: !this._lastWelcome,
         waiting: pendingCallNumbers,
@@ -597,7 +598,7 @@ export class HostConnection {
 
   /** Ends this client's use of the host. If the client was active before, it has to reload before it can continue. */
   private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "signedOut") {
-    this._clientOpenedOrShownAt = 0;
+    this._usedAt = 0;
     this.stateStream.set(state);
     if (!this._lastWelcome) return;
     this._mustReload = true;
