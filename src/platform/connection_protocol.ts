@@ -9,7 +9,7 @@ export interface HelloMessage {
   page: string;
   /** Id of the browser tab, which survives reloads. */
   tab: string;
-  /** Whether the user uses this client, which then becomes active unless another one was used since. */
+  /** Whether the user has used this client and still sees it. It then becomes active unless another one was used since. */
   takeOver: boolean;
   /** How long ago the user has last opened this client, returned to it, or touched anything in it. */
   usedMsAgo: number;

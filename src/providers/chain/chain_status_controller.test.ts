@@ -498,18 +498,32 @@ test("keeps the chain watcher as the user has last set it, and warns about block
   expect(chainController.watcherActive).toBe(false);
 });
 
-test("keeps the user's newest choice if the client has to reload before it can store it", async () => {
-  const values = new Map<string, string>();
-  const getItem = (key: string) => values.get(key) ?? null;
-  const [setItem, removeItem] = [values.set.bind(values), values.delete.bind(values)];
-  vi.stubGlobal("sessionStorage", { getItem, setItem, removeItem });
-  onTestFinished(() => void vi.unstubAllGlobals());
-  await platform.keyValue.set("kuvo_watch", ["", String(startTimeMs - 1000), "7"]);
-  vi.spyOn(platform.keyValue, "set").mockRejectedValueOnce(new PlatformError("gone", ""));
-  await chainController.activateWatcher();
-  await reloadWatcher();
-  expect([chainController.watcherActive, await getStoredState()]).toEqual([true, "chain"]);
-});
+test.each([
+  { change: "nothing else", expectedState: "chain" },
+  { change: "a later choice on another device", stateChosenLater: "panic", expectedState: "panic" },
+  { change: "another player", player: 8, expectedState: "" },
+  { change: "the use of another device", isUsedElsewhere: true, expectedState: "" },
+])(
+  "keeps the newest choice if one on this device is followed by a reload and $change",
+  async ({ expectedState, ...changes }) => {
+    const { stateChosenLater, player = 7, isUsedElsewhere = false } = changes;
+    const values = new Map<string, string>();
+    const getItem = (key: string) => values.get(key) ?? null;
+    const [setItem, removeItem] = [values.set.bind(values), values.delete.bind(values)];
+    vi.stubGlobal("sessionStorage", { getItem, setItem, removeItem });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    await reloadWatcher();
+    await platform.keyValue.set("kuvo_watch", ["", String(startTimeMs - 1000), "7"]);
+    vi.spyOn(platform.keyValue, "set").mockRejectedValueOnce(new PlatformError("gone", ""));
+    await chainController.activateWatcher();
+    await prefs.setAlternativeKeysPlayer(player);
+    if (stateChosenLater) await platform.keyValue.set("kuvo_watch", [stateChosenLater, String(startTimeMs + 1), "7"]);
+    if (isUsedElsewhere)
+      platform.context.emitToHostAndClient("sounds", { watcherState: [], watcherSettings: [], alarms: [] });
+    await reloadWatcher();
+    expect([chainController.watcherActive, await getStoredState()]).toEqual([expectedState !== "", expectedState]);
+  },
+);
 
 test("tells each new client that the chain watcher went off, until the user has read it or switches it on", async () => {
   const toasts = recordToasts((toast) => toast);

@@ -4,7 +4,6 @@ import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
-import { watcherStateKey } from "../../platform/shared_sounds.ts";
 import { GameDataRequest } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -23,7 +22,7 @@ import {
 } from "./alert_level_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
-import { unsentWatcherStateStorage } from "./follow_watcher_state.ts";
+import { storeWatcherState } from "./follow_watcher_state.ts";
 import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
@@ -233,9 +232,7 @@ export class ChainStatusController {
   /** Stores in the host what the user has chosen, for their other devices and after a reload. */
   saveState() {
     const state = this.panicModeActive ? "panic" : this.watcherActive ? "chain" : "";
-    const storedState = [state, String(clock.now()), String(the("UserController").playerId)];
-    const keepForReload = () => unsentWatcherStateStorage.set(storedState);
-    unawaited(platform().keyValue.set(watcherStateKey, storedState).catch(keepForReload), "chain watcher");
+    unawaited(storeWatcherState(state), "chain watcher");
   }
 
   /** Sets whether the chain bar offers panic mode. */
