@@ -8,7 +8,7 @@ import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
-import { finishedTourIds } from "./player.ts";
+import { finishedTourIds, Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 const createButtonTapper = (page: Page) => (name: string) =>
@@ -74,11 +74,14 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
 });
 
 test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
-  const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
-  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
-  onTestFinished(app.end);
-  const { page } = app;
+  const player = await Player.start({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    settings: { kuvo_chainingCurrentPage: 2 },
+  });
+  onTestFinished(() => player.end());
+  const { app, page, fingers } = player;
   const tapButton = createButtonTapper(page);
+  await tapButton("Close browser");
   await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(app.dataFolder, "player", { player: "MaraQuill", war: 0 });
@@ -93,7 +96,6 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
   const [, secondName = ""] = await getMemberNames();
-  const fingers = await Fingers.create(page);
   const card = page.getByRole("article", { name: secondName, exact: true });
   // Waits until the card has moved to its place.
   await card.tap({ trial: true });
@@ -105,9 +107,9 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await cards.first().getByText(secondName, { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText(secondName, { exact: true }).waitFor();
   await controlGame(app.dataFolder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
-  await controlGame(app.dataFolder, "clock", { step: 60 });
+  await player.tapWebPageElement("main button", "page.php?sid=attack&user2ID=2431676");
   await tapButton("Close browser");
-  // Expects the attacked member to disappear by itself.
+  // Expects the attacked member to disappear because of the tap. The next regular update comes too late.
   await expect.poll(getMemberNames).not.toContain(secondName);
 });
 
