@@ -838,6 +838,35 @@ test("freezes a paused view, which still answers", async () => {
   screen.close();
 });
 
+test("tells when the game has responded to a tap, also once the browser is closed, but not when the page polls", async () => {
+  const response = Promise.withResolvers<string>();
+  site.pages.set("/train", () => response.promise);
+  site.pages.set("/header", "");
+  site.pages.set(
+    "/gym",
+    `<button style="position: fixed; inset: 0">Train</button><script>
+      document.querySelector("button").onclick = () => {
+        for (const start = Date.now(); Date.now() < start + 200; );
+        fetch("/train");
+        setTimeout(() => fetch("/header").then(() => { document.title = "polled"; }), 300);
+      };</script>`,
+  );
+  const onUserAction = vi.fn();
+  onTestFinished(platform.on("userActionInGame", onUserAction));
+  const id = await openView("/gym");
+  const screen = new TestScreen(platform);
+  screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+  await waitForResult(id, "document.visibilityState", "visible");
+  screen.tap(1, 100, 100);
+  await waitForResult(id, "document.title", "polled");
+  screen.close();
+  await views.pauseAllTabs();
+  expect(onUserAction).not.toHaveBeenCalled();
+  response.resolve("");
+  await vi.waitFor(() => expect(onUserAction).toHaveBeenCalledOnce());
+  await views.resumeAllTabs();
+});
+
 test("handles input that comes while a page returns to the screen or changes its size", async () => {
   site.pages.set("/quick", `<input id=i style="width:300px;height:200px">`);
   const id = await openView("/quick");

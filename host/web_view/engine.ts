@@ -18,7 +18,6 @@ import type { BridgeGlobalNames } from "./page_script_sources.ts";
 import { PageSettingsApplier } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttpsUnlessConfiguredAsHttp } from "./requests.ts";
-import { recentInputMs } from "./user_actions.ts";
 import { View, type ViewEngine } from "./view.ts";
 
 /**
@@ -252,17 +251,9 @@ export class Engine {
           page.isClosed ||
           page.hasCrashedOrHung ||
           page.isFrozen === shouldFreeze ||
-          (shouldFreeze && page.navigation.shouldDelayFreezing)
+          (shouldFreeze && (page.navigation.shouldDelayFreezing || page.userActions.mayAwaitResponse))
         )
           return;
-        if (shouldFreeze && page.userActions.hasRecentInputInDocument) {
-          // Freezes the page later, as it couldn't report the response to the user's last tap.
-          unawaited(
-            setTimeout(recentInputMs, undefined, { ref: false }).then(() => this._applyPauses()),
-            "web view",
-          );
-          return;
-        }
         page.isFrozen = shouldFreeze;
         await page.session.send("Page.setWebLifecycleState", { state: shouldFreeze ? "frozen" : "active" });
       }),
@@ -328,7 +319,7 @@ export class Engine {
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.forwardFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
-    page.events.on("loadEndOrTimeout", () => unawaited(this._applyPauses(), "web view"));
+    page.events.on("freezingDelayEnded", () => unawaited(this._applyPauses(), "web view"));
     page.events.on("otherProgramUrl", ({ url, isMainFrame }) => {
       unawaited(
         requestInterceptor.askClientToAllowNavigation(

@@ -119,7 +119,10 @@ export class Page {
     });
     this.clientScripts = new PageClientScripts(this);
     this.dialogs = new PageDialogs(this);
-    this.userActions = new UserActions(opener?.userActions);
+    this.userActions = new UserActions(opener?.userActions, () => {
+      this.reportUserActionInGame();
+      this.events.emit("freezingDelayEnded", undefined);
+    });
     this.isOpenedByTap = opener?.lastOpenedWindow.isByTap ?? false;
     this.isOpenedInBackground = opener?.lastOpenedWindow.isInBackground ?? false;
     this.navigation = new PageNavigation(this);
@@ -147,6 +150,15 @@ export class Page {
     const event = { viewId: this.viewId, ...pageEvent } as WebViewEvent;
     if ("url" in event) event.url = event.url.slice(0, maxReportedUrlLength);
     this._hostContext.emitToHostAndClient("webView", event);
+  }
+
+  /**
+   * Tells the client that the server has carried out the user's last action, if this is a page of the game. Also works
+   * once the user has closed the tab.
+   */
+  reportUserActionInGame() {
+    if (URL.parse(this.navigation.url)?.origin === this._hostContext.config.client.gameSite)
+      this._hostContext.emitToHostAndClient("userActionInGame", null);
   }
 
   /** Prepares for the page of a link that opens in a new tab. */
@@ -383,7 +395,9 @@ export class Page {
       if (isFromMainFrame) this.navigation.scrollPositions.onScrolled(message);
     } else if (message.is === "leaves") {
       this.navigation.onLeaving(message.isForwarding);
-    } else if (message.is === "title" || message.is === "fetched" || message.is === "answered") {
+    } else if (message.is === "clickAnswered") {
+      this.reportUserActionInGame();
+    } else if (message.is === "title" || message.is === "fetched") {
       // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;
       if (message.is === "title") this.title = message.title;

@@ -16,8 +16,8 @@ export interface PageEvents {
   appNavigationStartOrEnd: undefined;
   /** A new document has replaced the old one. */
   newDocument: undefined;
-  /** The page has loaded, or has exceeded the time limit for loading. */
-  loadEndOrTimeout: undefined;
+  /** A reason to delay the freezing of the page has ended: it has loaded, or has responded to the user's input. */
+  freezingDelayEnded: undefined;
   /** The old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
   navigationStalled: string;
   /** A web page calls the app through the bridge. `text`: the call as JSON. */

@@ -16,7 +16,7 @@ import type { LiveViewScriptMessage, PageScriptMessage, TextFieldPositionsMessag
 
 type ScriptMessageForPageFields = Exclude<
   PageScriptMessage,
-  { is: "title" | "outside" | "fetched" | "answered" | "painted" | "leaves" | "scrolled" }
+  { is: "title" | "outside" | "fetched" | "clickAnswered" | "painted" | "leaves" | "scrolled" }
 >;
 
 /** The parts of a page that `PageFields` needs. */

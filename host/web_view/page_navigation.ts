@@ -33,6 +33,7 @@ interface PageForNavigation extends PageScriptCaller {
   readonly events: EventEmitter<PageEvents>;
   throwIfClosed(): void;
   emit(event: PageEvent): void;
+  reportUserActionInGame(): void;
   evaluate(expression: string): Promise<unknown>;
   sendWithRetries<M extends "Page.getNavigationHistory" | "Page.resetNavigationHistory">(
     method: M,
@@ -222,7 +223,7 @@ export class PageNavigation {
     this.scrollPositions.onNewDocument(this.type === "historyStep");
     events.emit("newDocument", undefined);
     this._page.emit({ is: "loadStart", url, ...(requestedUrl !== url && { redirectedFrom: requestedUrl }) });
-    if (isRequestedByWebPage) this._page.emit({ is: "answered" });
+    if (isRequestedByWebPage) this._page.reportUserActionInGame();
     this._page.emit({ is: "loadPhase", phase: "started" });
     this._emitAddressAndHistory();
     if (hasFailed) unawaited(this._emitLoadError(url), "web view");
@@ -303,7 +304,7 @@ export class PageNavigation {
         () => this._setShouldDelayFreezing(false),
         maxLoadBeforeFreezingMs,
       ).unref();
-    else this._page.events.emit("loadEndOrTimeout", undefined);
+    else this._page.events.emit("freezingDelayEnded", undefined);
   }
 
   private _setUrl(url: string) {

@@ -91,7 +91,8 @@ export type PageScriptMessage =
   /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
   | { is: "fetched" }
-  | { is: "answered" };
+  /** The server has responded to a request that the page has sent because of a click. */
+  | { is: "clickAnswered" };
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface PageFunctionsCalledByHost {

@@ -9,6 +9,7 @@ const nonTapScriptFiles = [
   "bridge",
   "tools",
   "document_events",
+  "answered_clicks",
   "mouse_pointer",
   "touch",
   "fields",
@@ -21,6 +22,7 @@ const [
   bridgeSource,
   toolsSource,
   documentEventsSource,
+  answeredClicksSource,
   mousePointerSource,
   touchSource,
   fieldsSource,
@@ -71,6 +73,7 @@ export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} 
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)), acceptNextPress);
   (${documentEventsSource})(${maxReportedUrlLength}, tools);
+  if (window === top) (${answeredClicksSource})(tools);
   const pointer = (${mousePointerSource})(tools);
   const touch = (${touchSource})(tools);
   const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools), ...(${scrollRestorerSource})(tools) };

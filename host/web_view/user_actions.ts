@@ -1,7 +1,12 @@
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
-export const recentInputMs = 5000;
+const validityMs = 5000;
+/**
+ * Time after the user's last input at which the server has surely responded, in case that the page doesn't report the
+ * response. The page isn't frozen before, as it couldn't finish what the user has started.
+ */
+const maxResponseWaitMs = 10_000;
 const minOtherProgramUrlIntervalMs = 10_000;
-const isRecent = (at: number) => Date.now() - at < recentInputMs;
+const isRecent = (at: number) => Date.now() - at < validityMs;
 
 /**
  * Remembers what the user has done in a page, and decides what the page may do for that reason: download a file, open a
@@ -17,9 +22,12 @@ export class UserActions {
   /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
   private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
   private _lastOtherProgramUrl = { lastActionAt: -1, at: 0 };
+  private _responseTimer: NodeJS.Timeout | undefined;
+  private readonly _onMaxResponseWaitOver: () => void;
 
   /** `openerActions`: those in the page that has opened this one. They count here, too. */
-  constructor(openerActions: UserActions | undefined) {
+  constructor(openerActions: UserActions | undefined, onMaxResponseWaitOver: () => void) {
+    this._onMaxResponseWaitOver = onMaxResponseWaitOver;
     this._lastActionAt = openerActions?._lastActionAt ?? 0;
     this._lastInputInDocumentAt = openerActions?._lastInputInDocumentAt ?? 0;
     this._isDownloadAllowed = openerActions?._isDownloadAllowed ?? false;
@@ -29,6 +37,16 @@ export class UserActions {
   recordInput() {
     this.recordAppNavigation();
     this._lastInputInDocumentAt = this._lastActionAt;
+    clearTimeout(this._responseTimer);
+    this._responseTimer = setTimeout(() => {
+      this._responseTimer = undefined;
+      this._onMaxResponseWaitOver();
+    }, maxResponseWaitMs).unref();
+  }
+
+  /** Whether the server may still have to respond to the user's last input. */
+  get mayAwaitResponse() {
+    return this._responseTimer !== undefined;
   }
 
   recordAppNavigation() {

@@ -42,7 +42,11 @@ export function createWebViewService(context: HostContext): WebViews {
     getReplacedUrls: async (id) => getView(id).page?.navigation.replacedUrls ?? [],
     getHtml: async (id) => getView(id).getHtml(),
 
-    evaluate: async (id, source) => getRunningPage(id).evaluate(source),
+    async evaluate(id, source, isForTap) {
+      const page = getRunningPage(id);
+      if (isForTap) page.userActions.recordInput();
+      return page.evaluate(source);
+    },
     callAsyncFunction: async (id, body, args) => getRunningPage(id).callAsyncFunction(body, args),
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
     getChecksumOfScriptsOfAllTabs: async () => computeChecksum(JSON.stringify(engine.tabScripts)),

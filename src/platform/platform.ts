@@ -37,6 +37,8 @@ export interface PlatformEvents {
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
   webView: WebViewEvent;
+  /** The game has carried out what the user has tapped or typed in one of its web pages. */
+  userActionInGame: null;
   /** The live update that is shown now. Null: it has ended. */
   liveUpdate: { kind: LiveUpdateKind; update: LiveUpdate | null };
   /** The link or file with which the user has opened the app from outside. The host doesn't emit this event yet. */

@@ -137,9 +137,10 @@ export interface WebViews {
   /**
    * Runs the source in the main frame and returns its value, or null if JSON can't represent it. Exceptions appear in
    * the web page's console. During a navigation, the call waits and then runs in the new document. A handler of
-   * "webView.navigate" must therefore not await it. `getHtml` answers at once even then.
+   * "webView.navigate" must therefore not await it. `getHtml` answers at once even then. `isForTap`: the script does what
+   * the user has tapped in the app, and counts like a tap in the web page.
    */
-  evaluate(viewId: string, source: string): Promise<unknown>;
+  evaluate(viewId: string, source: string, isForTap?: boolean): Promise<unknown>;
   /** Runs the source as the body of an async function with these arguments, and returns its result. */
   callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>): Promise<unknown>;
   /**
@@ -271,8 +272,6 @@ export type WebViewEvent = { viewId: string } & (
   | { is: "fullScreen"; isFullScreen: boolean }
   /** Scripts of the web page have received data, so its content may change. */
   | { is: "fetched" }
-  /** The server has responded to the user's click in the web page, or another document has replaced the page first. */
-  | { is: "answered" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }
   /** A download has begun. `byTap`: the first one since the user has last interacted with the web page. */
   | { is: "download"; id: string; url: string; name: string; mime: string; byTap: boolean }

@@ -11,6 +11,9 @@ export function recordGameAction() {
   actionCount++;
 }
 
+const isGameOnScreen = () =>
+  find("WebViewProvider")?.isBrowserOnScreen || find("Navigation")?.currentRouteName === "WebViewPanic";
+
 /**
  * A request for data that the user's actions in the game change, e.g. their energy. Tells when to request the data
  * again, and which of two responses is newer. Create this right before sending the request.
@@ -39,14 +42,14 @@ export class GameDataRequest {
   }
 
   /**
-   * Whether to request the data again: it is older than `maxAgeSeconds`, or the game has carried out an action since and
-   * it is older than `minAgeAfterActionSeconds`. By default, only the first counts while the game's pages are on the
-   * screen, where almost every tap is an action, because the game limits the requests per minute.
+   * Whether to request the data again, when checked every second: `maxAgeSeconds` after the last time, or
+   * `maxAgeAfterActionSeconds` if the game has carried out an action since. By default, actions count at once when the
+   * user has left the game's pages, and not at all while they are on the screen, where almost every tap is an action: the
+   * game limits the requests per minute.
    */
-  isDueAgain(maxAgeSeconds: number, minAgeAfterActionSeconds?: number): boolean {
-    const ageSeconds = Math.abs(clock.now() - this.sentAt) / 1000;
-    if (ageSeconds >= maxAgeSeconds) return true;
-    const defaultMinAge = find("WebViewProvider")?.isBrowserOnScreen ? maxAgeSeconds : 0;
-    return this.isOutdated && ageSeconds >= (minAgeAfterActionSeconds ?? defaultMinAge);
+  isDueAgain(maxAgeSeconds: number, maxAgeAfterActionSeconds = isGameOnScreen() ? maxAgeSeconds : 0): boolean {
+    // Rounds, as the checks may come slightly early.
+    const ageSeconds = Math.round(Math.abs(clock.now() - this.sentAt) / 1000);
+    return ageSeconds >= (this.isOutdated ? maxAgeAfterActionSeconds : maxAgeSeconds);
   }
 }

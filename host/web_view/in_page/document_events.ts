@@ -59,33 +59,10 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
     listen("visibilitychange", reportEmptyPage);
 
     listen("fullscreenchange", () => sendMessage({ is: "fullScreen", isFullScreen: page.fullscreenElement !== null }));
-    /**
-     * Maximum time between a click and the requests that it causes. Short, as the page may also request something every
-     * second by itself.
-     */
-    const maxRequestDelayMs = 100;
-    /** Time after which a click counts as answered, as the page may have sent its request later. */
-    const maxAnswerWaitMs = 10_000;
-    const clickTimes: number[] = [];
-    let answerTimer: ReturnType<typeof setTimeout> | undefined;
-    const reportAnswer = () => sendMessage({ is: "answered" });
-    const onAction = () => {
-      clickTimes.push(performance.now());
-      clearTimeout(answerTimer);
-      answerTimer = setTimeout(reportAnswer, maxAnswerWaitMs);
-    };
-    listen("click", onAction);
-    // In many fields, Enter causes no click.
-    listen("keydown", ({ key }) => key === "Enter" && onAction());
     new PerformanceObserver((requestEntries) => {
       const requestTypes = ["xmlhttprequest", "fetch"];
-      const requests = (requestEntries.getEntries() as PerformanceResourceTiming[]).filter(({ initiatorType }) =>
-        requestTypes.includes(initiatorType),
-      );
-      if (requests.length > 0) reportFetch();
-      const isCausedByClick = ({ startTime }: PerformanceResourceTiming) =>
-        clickTimes.some((clickedAt) => startTime >= clickedAt && startTime < clickedAt + maxRequestDelayMs);
-      if (requests.some(isCausedByClick)) reportAnswer();
+      const requests = requestEntries.getEntries() as PerformanceResourceTiming[];
+      if (requests.some(({ initiatorType }) => requestTypes.includes(initiatorType))) reportFetch();
     }).observe({ type: "resource", buffered: true });
   }
 

@@ -5,7 +5,6 @@ import type { WebPageInAnyBrowser } from "../../models/browser/web_view_page.ts"
 import { platform } from "../../platform/platform.ts";
 import type { LoadPhase, WebViewEvent } from "../../platform/web_views.ts";
 import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
-import { recordGameAction } from "../../services/game_actions.ts";
 import { type GamePageKindAndId, getGamePage } from "../../services/game_page.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -47,8 +46,6 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   }
 
   dispose() {
-    // Counts the whole series as one action. The app's data would otherwise be refreshed at every tap in a fight.
-    recordGameAction();
     this.attackNavigator.endSeriesAndRefreshTargets();
     this.profileCheck.dispose();
     this.#chatHighlightModule.dispose?.();

@@ -278,8 +278,7 @@ export class ChainStatusController {
     }
     // Shows soon that a hit beside the app has saved the chain.
     const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
-    // Tolerates half a second, as a tick may come slightly early.
-    if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds - 0.5, isChainInDanger ? 1.5 : undefined))
+    if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds, isChainInDanger ? 2 : undefined))
       unawaited(this.getChainStatus(), "chain");
   }
 

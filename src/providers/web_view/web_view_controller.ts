@@ -7,6 +7,7 @@ import type {
   WebViewRequestsToClient,
   WebViews,
 } from "../../platform/web_views.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { type ViewHandlers, viewHandlersById, type WebPageCallHandler } from "./view_handlers.ts";
@@ -37,6 +38,7 @@ function connectToPlatform() {
   ) as typeof platformInterface.setRequestHandler;
   platformListenerRemovers = [
     platformInterface.on("webView", (event) => viewHandlersById.get(event.viewId)?.handleEvent(event)),
+    platformInterface.on("userActionInGame", recordGameAction),
     setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequestsToClient["webView.navigate"],

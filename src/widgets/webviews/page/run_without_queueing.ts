@@ -43,7 +43,7 @@ export async function runScriptUnlessConnectionSlow(
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
   try {
-    return await page.runScript(source);
+    return await page.runScript(source, true);
   } finally {
     clearTimeout(waitingToastTimer);
     closeWaitingToast();

@@ -16,7 +16,6 @@ import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
-import { GameDataRequest } from "../../../services/game_actions.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
@@ -145,17 +144,6 @@ test("ends a series an hour after the last attack, even if a crashed page was re
   expect(openCityAfterMinutes(59)).toEqual([true, true]);
   expect(openCityAfterMinutes(2)).toEqual([false, false]);
   await expect.poll(loadSavedSeries).toBeNull();
-});
-
-test("refreshes data that was requested before the game's response to a tap", async () => {
-  emitLoadEvent("loadStart", cityPath);
-  const request = new GameDataRequest();
-  for (const is of ["fetched", "answered"] as const) {
-    expect(request.isOutdated).toBe(false);
-    platform.context.emitToHostAndClient("webView", { viewId: page.engineViewLifecycle.id!, is });
-    await waitForEvents();
-  }
-  expect(request.isOutdated).toBe(true);
 });
 
 test("keeps an open menu open when a page loads", async () => {

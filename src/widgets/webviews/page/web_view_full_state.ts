@@ -11,7 +11,6 @@ import { showDialog } from "../../../providers/navigation.ts";
 import { isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { recordGameAction } from "../../../services/game_actions.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { Broadcast } from "../../../utils/broadcast.ts";
@@ -267,7 +266,6 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
     else if (event.is === "fetched") this.#pageValueReader.onPageContentMayHaveChanged();
-    else if (event.is === "answered") this.isOnGame && recordGameAction();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
     else if (event.is === "fullScreen") this._isWebPageFullScreen = event.isFullScreen;
@@ -509,8 +507,8 @@ export class WebViewFullState implements TabPage {
 
   // Methods for the tab manager
 
-  async runScript(source: string): Promise<unknown> {
-    return this.controller?.view.evaluate(source).catch((error) => {
+  async runScript(source: string, isForTap = false): Promise<unknown> {
+    return this.controller?.view.evaluate(source, isForTap).catch((error) => {
       log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
     });
   }
