@@ -3,9 +3,12 @@ export interface ChainingPayload {
   /** Player ids as decimal text, in attack order. */
   attackIdList: string[];
   attackNameList: (string | null)[];
-  /** Notes on the targets; null or "" means none. */
+  /** Texts about the targets, such as estimates; null or "" means none. */
   attackNotesList: (string | null)[];
-  /** Colours of the notes: "red", "orange" or "green"; "z" or null means none. */
+  /**
+   * Colours of the texts: "red", "orange" or "green"; "z" means none. With null, the user's current note on the target
+   * follows the text, in the note's colour.
+   */
   attackNotesColorList: (string | null)[];
   /** Ids of targets that were attacked in this series and whose cards haven't been refreshed since. */
   previouslyAttackedIds?: readonly string[];

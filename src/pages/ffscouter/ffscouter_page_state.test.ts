@@ -187,15 +187,15 @@ test.each([
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 
-test("starts an attack series at the tapped target, with notes on each player", async () => {
+test("starts an attack series at the tapped target, with an estimate of each player", async () => {
   const page = await openPage();
   await page.searchTargets();
   await page.startAttackSeriesAt(page.targets[2]!, "chainLong");
   expect(openBrowserPreference).toHaveBeenCalledWith("chainLong", expect.stringMatching(/user2ID=3$/), {
     chainingPayload: expect.objectContaining({
       attackIdList: ["3", "4", "5"],
-      attackNotesList: ["FF: 2.00", "FF: 2.00 | Hits back", "FF: 2.00"],
-      attackNotesColorList: [null, "red", null],
+      attackNotesList: ["FF: 2.00", "FF: 2.00", "FF: 2.00"],
+      attackNotesColorList: [null, null, null],
       skipUpdateAfterAttacks: true,
       showNotes: true,
     }),

@@ -78,20 +78,13 @@ const copyTargetWithNewProfile = (
   statusLastUpdated: clock.getEpochSeconds(),
 });
 
-/**
- * Returns the target's entry for an attack series, with FFScouter's estimates and the user's own note. Null for a
- * target without id.
- */
+/** Returns the target's entry for an attack series, with FFScouter's estimates. Null for a target without id. */
 function createAttackSeriesEntry(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
   if (playerId === null) return null;
   const estimate = formatBattleScoreEstimate(target);
-  const noteParts = [
-    estimate && `BS: ${estimate}`,
-    fairFight !== null && `FF: ${fairFight.toFixed(2)}`,
-    the("PlayerNotesController").getNoteForPlayer(String(playerId))?.note,
-  ];
-  return { playerId, name: name ?? "", noteOverride: noteParts.filter(Boolean).join(" | ") };
+  const estimates = [estimate && `BS: ${estimate}`, fairFight !== null && `FF: ${fairFight.toFixed(2)}`];
+  return { playerId, name: name ?? "", text: estimates.filter(Boolean).join(" | ") };
 }
 
 /** State of the FFScouter search page: filters, and the targets found for the user. */

@@ -54,8 +54,7 @@ async function showTarget(targetIndex: number, ...targets: Record<string, JsonWr
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 
-test("starts an attack series at the tapped player, including players hidden by the search, with the user's notes", async () => {
-  await the("PlayerNotesController").setPlayerNote("4", "Slow", "red");
+test("starts an attack series at the tapped player, including players hidden by the search", async () => {
   await showTarget(2, {}, {}, {}, {});
   the("TargetsProvider").listSettings.setFilterText("P3");
   tapName("P3");
@@ -66,8 +65,6 @@ test("starts an attack series at the tapped player, including players hidden by 
     chainingPayload: {
       attackIdList: ["3", "4"],
       attackNameList: ["P3", "P4"],
-      attackNotesList: [null, "Slow"],
-      attackNotesColorList: [null, "red"],
       showNotes: true,
       showBlankNotes: false,
     },

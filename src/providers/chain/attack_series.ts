@@ -5,9 +5,10 @@ import { getAttackUrl } from "../../services/open_link.ts";
 interface Opponent {
   playerId: number;
   name: string;
-  /** Text that the browser shows instead of the user's own note about this opponent. */
-  noteOverride?: string;
-  noteColorOverride?: string;
+  /** Text about this opponent, which the browser shows in front of the user's own note. */
+  text?: string;
+  /** Colour of the text. If set, the browser shows the text without the user's own note. */
+  textColor?: string;
 }
 
 /** Settings for the browser that shows the attacks. Missing ones are the same as for the user's target list. */
@@ -33,14 +34,11 @@ export async function startAttackSeries(
     showBlankTargetsNotes: showBlankNotes,
     showOnlineFactionWarning,
   } = the("SettingsProvider");
-  const notes = opponents.map(({ playerId }) => the("PlayerNotesController").getNoteForPlayer(String(playerId)));
   const chainingPayload = {
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
-    attackNotesList: opponents.map(({ noteOverride }, index) => noteOverride ?? notes[index]?.note ?? null),
-    attackNotesColorList: opponents.map(
-      ({ noteColorOverride }, index) => noteColorOverride ?? notes[index]?.color ?? null,
-    ),
+    attackNotesList: opponents.map(({ text }) => text ?? null),
+    attackNotesColorList: opponents.map(({ textColor }) => textColor ?? null),
     showNotes,
     showBlankNotes,
     showOnlineFactionWarning,
@@ -59,8 +57,8 @@ export function startAttackWithLootRangers({ ids, names, note }: { ids: string[]
     (id, index): Opponent => ({
       playerId: Number(id),
       name: names[index] ?? "",
-      noteOverride: index === 0 ? note : "",
-      noteColorOverride: "green",
+      text: index === 0 ? note : "",
+      textColor: "green",
     }),
   );
   return startAttackSeries(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });

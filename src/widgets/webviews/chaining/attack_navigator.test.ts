@@ -6,11 +6,13 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { TargetModel } from "../../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
+import type { PlayerNote } from "../../../providers/notes/player_note.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { recordToasts } from "../../../utils/testing.ts";
+import { setToastRenderer, toastPalette } from "../../../utils/toasts.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
 
 const secondsPerHour = 3600;
@@ -122,6 +124,27 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   navigator.refreshAttackedTargets();
   // C isn't in the user's target list.
   expect(refreshedIds).toEqual([["12", "15"]]);
+});
+
+test("shows the user's current note on each target, unless the series has its own text about them", async () => {
+  const colors: (number | undefined)[] = [];
+  setToastRenderer(({ title, text, color }) => {
+    toastTexts.push(`${title?.trim()}: ${text}`);
+    colors.push(color);
+    return () => undefined;
+  });
+  skipRules.skipsLater = false;
+  const notes = new Map([["12", { note: "Slow", color: "green" }]]);
+  registerMock("PlayerNotesController", { getNoteForPlayer: (id) => notes.get(id) as PlayerNote | undefined });
+  const texts = {
+    attackNotesList: [null, null, "FF: 2.00", "At 18:30!"],
+    attackNotesColorList: [null, null, null, "z"],
+  };
+  navigator.startSeriesWithoutOpeningPage(createSeries(4, { ...texts, showOnlineFactionWarning: false }));
+  for (const id of ["12", "13", "14"]) notes.set(id, { note: "TRUCE", color: "red" });
+  for (let move = 0; move < 3; move++) await openNextTarget();
+  expect(toastTexts).toEqual(["Note for B: TRUCE", "Note for C: FF: 2.00 | TRUCE", "Note for D: At 18:30!"]);
+  expect(colors).toEqual([0xffb71c1c, 0xffb71c1c, toastPalette.grey]);
 });
 
 test("stays on a healing page that the user opened during the search for a target", async () => {

@@ -327,6 +327,7 @@ export class AttackNavigator {
       profile === undefined && needsProfile
         ? await fetchProfileWithinTimeLimit(series.attackIdList[targetIndex]!)
         : profile;
+    await find("PlayerNotesController")?.whenLoaded;
     if (this.series !== series || this.targetIndex !== targetIndex || this._hasClosedBrowserDuringSearch) return;
     const note = createTargetInfoToast(series, targetIndex, (needsProfile && targetProfile) || null);
     this.#closeNoteToast = note ? this._showToast(note) : undefined;

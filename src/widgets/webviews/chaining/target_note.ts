@@ -1,3 +1,4 @@
+import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -22,6 +23,14 @@ function describeLastOnlineIfRecent(timestamp: number): string {
   return daysAgo === 1 ? "Online yesterday!" : `Online ${daysAgo} days ago!`;
 }
 
+/** Returns the text about a target and its colour, with the user's current note unless the series excludes that. */
+function getNoteAndColor({ attackIdList, attackNotesList, attackNotesColorList }: ChainingPayload, index: number) {
+  const [text, color] = [attackNotesList[index], attackNotesColorList[index]];
+  if (color) return { note: text ?? "", color };
+  const userNote = find("PlayerNotesController")?.getNoteForPlayer(attackIdList[index]!);
+  return { note: [text, userNote?.note].filter(Boolean).join(" | "), color: userNote?.color ?? "" };
+}
+
 /**
  * Creates the toast for a target whose page opens: the user's note, when the target was last online, and their faction.
  */
@@ -30,7 +39,7 @@ export function createTargetInfoToast(
   index: number,
   profile: TargetModel | null,
 ): ToastRequest | null {
-  const note = series.attackNotesList[index] ?? "";
+  const { note, color } = getNoteAndColor(series, index);
   const noteLines = note === "" ? [] : [note];
   const lastOnlineText = series.warMembers ? "" : describeLastOnlineIfRecent(profile?.lastAction?.timestamp ?? 0);
   if (lastOnlineText !== "") {
@@ -43,7 +52,7 @@ export function createTargetInfoToast(
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,
     text: noteLines.length === 0 ? "No note" : noteLines.join("\n\n"),
-    color: toastColorByNoteColor[series.attackNotesColorList[index] ?? ""] ?? toastPalette.grey,
+    color: toastColorByNoteColor[color] ?? toastPalette.grey,
     seconds: 8,
   };
 }
