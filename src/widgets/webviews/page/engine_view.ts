@@ -233,13 +233,12 @@ export class EngineViewLifecycle {
   /** Gives the tab a new page in place of this one, and returns the new page. */
   rebuildTab(): WebViewPage | null | undefined {
     const { properties, attackNavigator } = this.#owner;
-    the("WebViewProvider").rebuildUnresponsiveWebView(
-      attackNavigator.seriesFromCurrentTarget,
-      attackNavigator.series !== null,
-      {
-        tabUid: properties.tabUid,
-      },
-    );
+    const { seriesFromCurrentTarget: series, isLoadingTarget } = attackNavigator;
+    the("WebViewProvider").rebuildUnresponsiveWebView(isLoadingTarget ? null : series, series !== null, {
+      tabUid: properties.tabUid,
+    });
+    // Repeats the search for a target that can be attacked, which the lost page can't finish.
+    if (series && isLoadingTarget) this._tab?.webView?.convertToChainingBrowser(series);
     return this._tab?.webView;
   }
 

@@ -111,7 +111,7 @@ test.each(["loading", "interactive"] as const)(
   },
 );
 
-test("skips a target in hospital when a series starts, but not when a saved one continues", async () => {
+test("skips a target in hospital when a series starts, also if its page is replaced, but not when it continues", async () => {
   the("SettingsProvider").changeTargetSkippingAll(true);
   the("SettingsProvider").changeTargetSkippingFirst(true);
   const status = { ...TargetModel.createEmptyRecord().status, color: "red" };
@@ -123,6 +123,8 @@ test("skips a target in hospital when a series starts, but not when a saved one 
   await new Promise((done) => setTimeout(done, 200));
   expect(webViews.loadUrl).not.toHaveBeenCalled();
   browser.convertToChainingBrowser(chainingPayload);
+  const mainPage = browser.tabList[0]!.webView as WebViewFullState;
+  mainPage.engineViewLifecycle.rebuildTab();
   await expect.poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getAttackUrl("12")]);
 });
 
