@@ -1,3 +1,4 @@
+import { createAtom } from "mobx";
 import { observer } from "mobx-react-lite";
 import { createContext, createElement, type ReactNode, useContext, useSyncExternalStore } from "react";
 import { find, the } from "../../config/registry.ts";
@@ -6,6 +7,21 @@ import type { DrawerSection } from "../../models/drawer_section.ts";
 function listenToVisibility(onStoreChange: () => void) {
   document.addEventListener("visibilitychange", onStoreChange);
   return () => document.removeEventListener("visibilitychange", onStoreChange);
+}
+
+let stopListening: (() => void) | undefined;
+const visibilityAtom = createAtom(
+  "visibility of the app",
+  () => {
+    stopListening = listenToVisibility(() => visibilityAtom.reportChanged());
+  },
+  () => stopListening?.(),
+);
+
+/** Returns the same as `useIsAppHidden`, as an observable value. */
+export function isAppHidden(): boolean {
+  visibilityAtom.reportObserved();
+  return document.hidden;
 }
 
 /** Returns whether the whole app is invisible: behind another window or tab, or because the screen is off. */

@@ -8,6 +8,7 @@ import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { loadSavedSeries } from "../../../providers/chain/saved_series.ts";
 import { Navigation } from "../../../providers/navigation.ts";
+import { OwnStatusController } from "../../../providers/own_status/own_status_controller.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -65,6 +66,7 @@ beforeEach(async () => {
   provide("UserController", () => new UserController());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("VaultProvider", () => new VaultProvider());
+  provide("OwnStatusController", () => new OwnStatusController());
   provide("TerminalProvider", () => new TerminalProvider());
   provide("WebViewPageFactory", () => ({
     create(properties) {

@@ -1,7 +1,7 @@
 import { the } from "../../../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../../../models/chaining/bars_status_cooldowns_model.ts";
 import type { TabPage } from "../../page/page_module.ts";
-import { createPageVisitModule } from "../../page/page_visit_module.ts";
+import { createPageWarningModule } from "../../page/page_warning_module.ts";
 
 /** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
 export function getChainOrHighEnergyWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
@@ -14,18 +14,19 @@ export function getChainOrHighEnergyWarning({ chain, energy }: BarsStatusCooldow
   return undefined;
 }
 
-/** Shows a warning in the gym and on the hunting page before the user spends energy. */
+/** Warns in the gym and on the hunting page before the user spends energy. */
 export function chainOrHighEnergyWarningModule(page: TabPage) {
   const settings = the("SettingsProvider");
-  return createPageVisitModule(page, {
+  return createPageWarningModule(page, {
     logName: "gym warning",
-    canRunActionOnOpenPage: () =>
+    isPageWithWarning: () =>
       (page.currentGamePage?.kind === "gym" || page.currentGamePage?.kind === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
-    minIntervalMs: 2000,
-    runAction(status) {
-      const warningText = getChainOrHighEnergyWarning(status);
-      if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);
+    getWarning(status) {
+      const text = getChainOrHighEnergyWarning(status) ?? "";
+      const show = () => the("WebViewProvider").showEnergyWarningMessage(text, page.properties.key);
+      return { subjects: text === "" ? [] : [text], show };
     },
+    minRepeatMs: 2000,
   });
 }

@@ -4,11 +4,22 @@ import type { BarsStatusCooldownsModel } from "../../../../models/chaining/bars_
 import type { PersonalBars } from "../../../../models/profile/shared_blocks.ts";
 import { formatBigNumbers } from "../../../../utils/numbers.ts";
 
+/** The settings that switch the warnings before a flight on and off. */
+export const flightWarningSettingNames = [
+  "travelEnergyExcessWarning",
+  "travelNerveExcessWarning",
+  "travelLifeExcessWarning",
+  "travelWalletMoneyWarning",
+  "travelDrugCooldownWarning",
+  "travelBoosterCooldownWarning",
+] as const;
+
 /**
  * A warning before a flight, e.g. about energy that would be wasted, with links to the game's pages where the user can
  * act on it.
  */
 export interface FlightWarning {
+  settingName: (typeof flightWarningSettingNames)[number];
   icon: string;
   text: string;
   links: { name: string; path: string }[];
@@ -67,21 +78,24 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
   const { moneyOnhand: cash, cooldowns } = status;
   const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
   const createWarnings = (
-    all: [isOn: boolean, text: string | undefined, icon: string, links: FlightWarning["links"]][],
-  ) => all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
+    all: [FlightWarning["settingName"], text: string | undefined, icon: string, links: FlightWarning["links"]][],
+  ) =>
+    all.flatMap(([settingName, text, icon, links]) =>
+      settings[settingName] && text ? [{ settingName, text, icon, links }] : [],
+    );
 
   const minCash = settings.travelWalletMoneyWarningThreshold;
   const isCashLow = cash !== null && cash < minCash;
   return [
     createWarnings([
       [
-        settings.travelEnergyExcessWarning,
+        "travelEnergyExcessWarning",
         getEnergyInRangeWarning(getBarValuesIfKnown(status.energy)),
         mdiDumbbell,
         [{ name: "Gym", path: "gym.php" }],
       ],
       [
-        settings.travelNerveExcessWarning,
+        "travelNerveExcessWarning",
         getBarAtThresholdWarning(
           "Nerve",
           getBarValuesIfKnown(status.nerve),
@@ -91,13 +105,13 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
         [{ name: "Crimes", path: "page.php?sid=crimes" }],
       ],
       [
-        settings.travelLifeExcessWarning,
+        "travelLifeExcessWarning",
         getBarAtThresholdWarning("Life", getBarValuesIfKnown(status.life), settings.travelLifeExcessWarningThreshold),
         mdiHeart,
         [{ name: "Items", path: "item.php#medical-items" }, ...createFactionLinks(`${armouryPath}&sub=medical`)],
       ],
       [
-        settings.travelWalletMoneyWarning,
+        "travelWalletMoneyWarning",
         isCashLow ? `Low on cash! (< ${formatBigNumbers(minCash)})` : undefined,
         mdiCash,
         (status.vaultAmount ?? 0) > 0 ? [{ name: "Vault", path: "properties.php#/p=options&tab=vault" }] : [],
@@ -105,7 +119,7 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
     ]),
     createWarnings([
       [
-        settings.travelDrugCooldownWarning,
+        "travelDrugCooldownWarning",
         getCooldownBelowThresholdWarning(
           "Drug",
           "No drugs cooldown!",
@@ -116,7 +130,7 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
         [{ name: "Items", path: "item.php#drugs-items" }, ...createFactionLinks(`${armouryPath}&sub=drugs`)],
       ],
       [
-        settings.travelBoosterCooldownWarning,
+        "travelBoosterCooldownWarning",
         getCooldownBelowThresholdWarning(
           "Booster",
           "No booster cooldown!",

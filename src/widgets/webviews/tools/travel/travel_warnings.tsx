@@ -5,20 +5,12 @@ import { getGameUrl } from "../../../../services/open_link.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import type { TabPage } from "../../page/page_module.ts";
-import { createPageVisitModule } from "../../page/page_visit_module.ts";
-import { type FlightWarning, getFlightWarningGroups } from "./flight_warnings.ts";
+import { createPageWarningModule } from "../../page/page_warning_module.ts";
+import { type FlightWarning, flightWarningSettingNames, getFlightWarningGroups } from "./flight_warnings.ts";
 import { readTravelPageType } from "./travel_page_type.ts";
 
-const warningSettingNames = [
-  "travelEnergyExcessWarning",
-  "travelNerveExcessWarning",
-  "travelLifeExcessWarning",
-  "travelWalletMoneyWarning",
-  "travelDrugCooldownWarning",
-  "travelBoosterCooldownWarning",
-] as const;
 const toastSeconds = 8;
-const isAnyWarningOn = () => warningSettingNames.some((field) => the("SettingsProvider")[field]);
+const isAnyWarningOn = () => flightWarningSettingNames.some((field) => the("SettingsProvider")[field]);
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: TabPage) {
@@ -28,18 +20,19 @@ export function travelWarningsModule(page: TabPage) {
     isEnabled: isAnyWarningOn,
   });
   const isInTravelAgency = () => pageTypeQuery.value === "agency" && isAnyWarningOn();
-  return createPageVisitModule(page, {
+  return createPageWarningModule(page, {
     logName: "travel warning",
-    canRunActionOnOpenPage: isInTravelAgency,
-    minIntervalMs: 30_000,
-    runAction(status) {
-      // Shows no warning if the user has departed meanwhile.
-      if (status.travel?.timeLeft) return;
-      const warningGroups = getFlightWarningGroups(status).filter((rows) => rows.length > 0);
-      if (warningGroups.length === 0) return;
-      const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, warningGroups));
-      setTimeout(stopWaiting, toastSeconds * 1000);
+    isPageWithWarning: isInTravelAgency,
+    getWarning(status) {
+      // Warns no more if the user has departed meanwhile.
+      const groups = status.travel?.timeLeft ? [] : getFlightWarningGroups(status).filter((rows) => rows.length > 0);
+      const show = () => {
+        const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, groups));
+        setTimeout(stopWaiting, toastSeconds * 1000);
+      };
+      return { subjects: groups.flat().map(({ settingName }) => settingName), show };
     },
+    minRepeatMs: 30_000,
   });
 }
 
@@ -68,7 +61,7 @@ interface Props {
 function FlightWarningList({ groups, onOpenPath, onClose }: Props) {
   const disableWarnings = () => {
     const settings = the("SettingsProvider");
-    const enabledSettings = warningSettingNames.filter((field) => settings[field]);
+    const enabledSettings = flightWarningSettingNames.filter((field) => settings[field]);
     const setAllWarnings = (on: boolean) => {
       for (const field of enabledSettings) settings.setBooleanSetting(field, on);
     };

@@ -1,12 +1,12 @@
 import { runInAction } from "mobx";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../../../models/chaining/bars_status_cooldowns_model.ts";
 import { ApiCallsV1 } from "../../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { createTestApp, registerMock, type TestApp } from "../../../../testing.ts";
-import { clock } from "../../../../utils/clock.ts";
+import { clock, taskTicker } from "../../../../utils/clock.ts";
 import { readJsonObject } from "../../../../utils/exact_json.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage } from "../../page/testing.ts";
@@ -97,34 +97,61 @@ function openTabOutsideGym(isVisible: boolean) {
   return { warnings: module, updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }
 
-test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
-  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(createChain(11)));
+const setAppHidden = (isHidden: boolean) => {
+  vi.spyOn(document, "hidden", "get").mockReturnValue(isHidden);
+  document.dispatchEvent(new Event("visibilitychange"));
+};
+const waitForEvents = () => new Promise((done) => setTimeout(done));
+
+test("warns whenever the user opens, reloads or returns to the gym, and sends requests only if a warning is on", async () => {
+  const getStatus = vi
+    .spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockImplementation(async () => createStatus(createChain(11)));
   const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(false);
   updatePage({ currentUrl: gym });
   expect(getStatus).not.toHaveBeenCalled();
-  updatePage({ isVisible: true });
-  await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
-  await warnings.onLoadStop?.("");
-  expect(getStatus).toHaveBeenCalledTimes(1);
-  clock.step(2000);
+  const waysToReturn = [
+    () => updatePage({ isVisible: true }),
+    () => (["requested", "started"] as const).forEach((loadPhase) => void updatePage({ loadPhase })),
+    () => [true, false].forEach(setAppHidden),
+  ];
+  for (const [index, returnToGym] of waysToReturn.entries()) {
+    clock.step(6000);
+    returnToGym();
+    await waitForEvents();
+    expect(showEnergyWarningMessage.mock.calls).toHaveLength(index + 1);
+    expect(getStatus).toHaveBeenCalledTimes(index + 1);
+  }
+  clock.step(6000);
   settings.changeWarnAboutChains(false);
   settings.changeWarnAboutExcessEnergy(false);
-  await warnings.onLoadStop?.("");
-  expect(getStatus).toHaveBeenCalledTimes(1);
+  for (const returnToGym of waysToReturn) returnToGym();
+  await waitForEvents();
+  expect(getStatus).toHaveBeenCalledTimes(waysToReturn.length);
   warnings.dispose?.();
 });
 
-test("repeats a failed request, so that the warning still appears at the gym", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
+test("warns once about a chain that begins while the gym is on the screen, also after a failed request", async () => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
   const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
   updatePage({ currentUrl: gym });
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(getStatus.mock.calls.length).toBeLessThan(6);
-  getStatus.mockResolvedValue(createStatus(createChain(11)));
-  await vi.advanceTimersByTimeAsync(60_000);
+  const passTwentySeconds = async () => {
+    clock.step(20_000);
+    taskTicker.runDueTasks();
+    await waitForEvents();
+  };
+  await passTwentySeconds();
+  getStatus.mockResolvedValue(createStatus({}));
+  await passTwentySeconds();
+  expect(showEnergyWarningMessage).not.toHaveBeenCalled();
+  getStatus.mockImplementation(async () => createStatus(createChain(11)));
+  await passTwentySeconds();
+  await passTwentySeconds();
   expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
+  const callCount = getStatus.mock.calls.length;
+  setAppHidden(true);
+  await passTwentySeconds();
+  expect(getStatus).toHaveBeenCalledTimes(callCount);
   warnings.dispose?.();
 });
 
@@ -132,7 +159,7 @@ test("shows no gym warning on a page opened during the request, but at the next 
   const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
     .mockReturnValueOnce(statusRequest.promise)
-    .mockResolvedValue(createStatus(createChain(11)));
+    .mockImplementation(async () => createStatus(createChain(11)));
   const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
   updatePage({ currentUrl: gym });
   updatePage({ currentUrl: `${platform.config.gameSite}/loader.php?sid=attack&user2ID=1` });
@@ -147,10 +174,10 @@ test("shows no gym warning on a page opened during the request, but at the next 
 test("shows the travel warning later if the user has left the page during the request", async () => {
   const toasts = recordToasts(({ text }) => text);
   const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
-  const fullEnergyStatus = createStatus({ energy: createBar(100) });
+  const createFullEnergyStatus = () => createStatus({ energy: createBar(100) });
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
     .mockReturnValueOnce(statusRequest.promise)
-    .mockResolvedValue(fullEnergyStatus);
+    .mockImplementation(async () => createFullEnergyStatus());
   registerMock("UserController", { apiKey: "key", setFactionAndCompanyIfKnown: () => undefined });
   const { page } = createTestPage({ isVisible: true, runScript: async () => [{ it: "agency" }] });
   const module = travelWarningsModule(page);
@@ -158,7 +185,7 @@ test("shows the travel warning later if the user has left the page during the re
   updatePage({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
   await vi.waitFor(() => expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledOnce());
   updatePage({ isVisible: false });
-  statusRequest.resolve(fullEnergyStatus);
+  statusRequest.resolve(createFullEnergyStatus());
   await new Promise((done) => setTimeout(done));
   const isWarningShown = () => toasts.some((text) => text.startsWith("This could be a waste!"));
   expect(isWarningShown()).toBe(false);
