@@ -202,6 +202,17 @@ test("offers a replaced text although the user has changed another note since", 
   expect([merged, replacedTexts]).toEqual([storeNotes("theirs", "new"), ["mine"]]);
 });
 
+test("restores a list that the user has changed and changed back, although the host has stored it in between", () => {
+  const list = [target(1, 10), target(2, 10)];
+  for (const changedList of [list.toReversed(), [target(1, 20), target(2, 10)]]) {
+    const versions = shortenUnchangedEntries([list, changedList, list], entryDescriptions.kuvo_targetsList);
+    const merge = (theirs: string[]) =>
+      mergeChange(versions.slice(0, 2), versions[2], theirs, entryDescriptions.kuvo_targetsList, expect.unreachable);
+    expect(merge(changedList)).toEqual(list);
+    expect(merge([...list, target(3, 10)])).toEqual([...list, target(3, 10)]);
+  }
+});
+
 test("shortens a change of an encoded list to the changed scripts and the ids of the others", () => {
   const encode = (...scripts: object[]) => encodeUserScriptList(JSON.stringify(scripts));
   const [one, two, changedTwo, three] = ["a", "b", "c", "d"].map((source, i) => ({ name: `${i && 1}`, source }));

@@ -73,11 +73,11 @@ export function mergeChange(
   const { id = null, typedTextKey = null } = entryDescription ?? {};
   const myVersions = [...formers, mine];
   if (myVersions.some((version) => isSame(version, theirs))) return mine;
-  if (isSame(formers[0], mine)) return theirs;
+  if (myVersions.every((version) => isSame(version, mine))) return theirs;
   const [theirContent, ...myContents] = [theirs, ...myVersions].map(parseContent);
   // An object is also removed by an empty text, such as the profile of a player who removes their API key.
   const isRemoved =
-    mine === undefined ||
+    (mine === undefined && formers[0] !== undefined) ||
     (mine === "" && id !== null && formers.some((one) => getEntryId(one, id) === getEntryId(theirs, id)));
   if (typedTextKey !== null) {
     const theirText = getField(theirContent, typedTextKey);
@@ -95,7 +95,8 @@ export function mergeChange(
   if (!myEntries || !theirEntries || Array.isArray(myContents.at(-1)) !== isList) return theirs;
   const formerEntries = myEntryVersions.map((entries) => entries ?? new Map<string, JsonValue>());
   const isMyOrderNewer =
-    hasMovedEntries(myEntries, formerEntries[0]!) && !formerEntries.every((one) => hasMovedEntries(theirEntries, one));
+    formerEntries.some((one) => hasMovedEntries(myEntries, one)) &&
+    formerEntries.some((one) => !hasMovedEntries(theirEntries, one));
   const entriesInOrder = isMyOrderNewer ? [myEntries, theirEntries] : [theirEntries, myEntries];
   const entryIds = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
   const mergedEntries = [...entryIds].flatMap((entryId): [string, JsonValue][] => {
@@ -119,8 +120,7 @@ export function shortenUnchangedEntries(
 ): readonly Value[] {
   const contents = versions.map(parseContent);
   const entryVersions = contents.flatMap((content) => getEntries(content, entryDescription?.id) ?? []);
-  // The host may have stored the version in between.
-  if (entryVersions.length < versions.length || isSame(versions[0], versions.at(-1))) return versions;
+  if (entryVersions.length < versions.length) return versions;
   return versions.map((version, index) => {
     const isList = Array.isArray(contents[index]);
     const entries = Array.from(entryVersions[index]!, ([id, entry]): [string, JsonValue] => {

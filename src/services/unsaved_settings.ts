@@ -13,8 +13,8 @@ import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
 import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";
 
-/** Key of a client's change in the browser's storage, followed by when that client was loaded, and by the setting's key. */
 const storageKeyPrefix = "kuvo_unsavedSettings ";
+/** Returns where this client keeps a setting in the browser's storage. Other tabs have been loaded at another time. */
 const getStorageKey = (key: string) => `${storageKeyPrefix}${performance.timeOrigin} ${key}`;
 
 /** A setting that a client has kept, with its values from the oldest to the newest. Null: the setting didn't exist. */
@@ -36,7 +36,10 @@ export const addReplacedTexts = (texts: readonly string[]) =>
 /** Returns which game the host plays, whose player has data of their own. */
 export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
 
-/** The newest values that this client has kept, by setting. Another tab of the browser may have sent them since. */
+/**
+ * The newest values that this client has kept, by setting. It doesn't keep them again after another tab has sent them, as
+ * that would undo later changes.
+ */
 const keptValues = new Map<string, unknown>();
 
 /**
@@ -63,7 +66,7 @@ export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
     } catch (error) {
       log(`unsaved settings: ${errorText(error)}`);
       showToast({
-        text: "Your browser has no room to keep your last change. Leave the app open until the connection is back.",
+        text: "Your computer hasn't stored your last change yet, and this browser has no room to keep it. Leave the app open.",
         seconds: 10,
         subject: "unsaved settings",
       });
