@@ -107,8 +107,9 @@ export const Sheet = observer(
             disableRestoreFocus: true,
             // Leaves the focus where it is when the user returns to a page whose sheet is still open.
             disableAutoFocus: !isFullyClosed,
-            // Lets Escape and "back" ignore a sheet whose page is covered, also by a dialog: an alarm can be open while
-            // the user returns to the page. The sheet itself stays as it is.
+            // A covered sheet counts as closed, as Escape and "back" go to what has opened last. That can be the sheet
+            // although a dialog covers it, such as an alarm that was open when the user returned to the page. The sheet
+            // itself stays as it is.
             ...(isCovered && { open: false, closeAfterTransition: false }),
           }}
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
