@@ -10,7 +10,7 @@ import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { getRawAccessors, prefs } from "./services/prefs.ts";
 import { defaultAccountSettings, defaultSettings, type SettingKey } from "./services/prefs_table.ts";
-import { addReplacedTexts, replacedTextsStream } from "./services/unsaved_settings.ts";
+import { offerTextsToCopy, textsToCopyStream } from "./services/texts_to_copy.ts";
 import { createTestApp, registerMock, type TestApp } from "./testing.ts";
 
 let app: TestApp;
@@ -92,13 +92,9 @@ test("clears everything about the previous player after another one signs in, an
   const getStoredSettings = async (): Promise<Record<string, unknown>> =>
     Object.fromEntries(await app.settings.getAll());
   const settingsBefore = await getStoredSettings();
-  addReplacedTexts(["a chat reply"]);
+  offerTextsToCopy([{ name: "", text: "a chat reply", reason: "" }]);
   const pietProfile = await signIn("KuvoLocalPlayer4");
-  expect([getLoadedData(), findMemoryPaths(personalTexts), replacedTextsStream.value]).toEqual([
-    [false, false],
-    [],
-    [],
-  ]);
+  expect([getLoadedData(), findMemoryPaths(personalTexts), textsToCopyStream.value]).toEqual([[false, false], [], []]);
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(pietProfile.playerId));
   const settingsAfter = await getStoredSettings();
   await drainFcmInbox();

@@ -18,6 +18,7 @@ import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/n
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takeIsAutomaticReload, takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
+import { restoreTextsToCopy } from "./services/texts_to_copy.ts";
 import { keepUnsavedSettings, mergeUnsavedSettings } from "./services/unsaved_settings.ts";
 import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeLinkToOpen } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
@@ -80,6 +81,7 @@ async function startClient() {
   const connectedPlatform = await hostConnection.connectAndGetPlatform();
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
+  restoreTextsToCopy();
   await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));
   registerAndInitInstance("HostConnection", hostConnection);
   const tickerWorker = startTaskTickerWorker();

@@ -1,7 +1,7 @@
 import type { Feature } from "../config/features.ts";
 import { findCreatedInstance, the } from "../config/registry.ts";
 import type { HostConnection } from "../platform/host_connection.ts";
-import { setReplacedTexts } from "../services/unsaved_settings.ts";
+import { forgetTextsToCopy } from "../services/texts_to_copy.ts";
 import { taskTicker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
@@ -74,8 +74,8 @@ export const coreFeature = {
   onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettingsInMemory();
-    // The texts that another device has replaced may be the previous player's chat replies.
-    setReplacedTexts([]);
+    // The texts may be the previous player's chat replies.
+    forgetTextsToCopy();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },

@@ -1,22 +1,22 @@
 import { createSessionStorageValue } from "../utils/session_storage_value.ts";
-import { textsToCopyStorage } from "./reload_client.ts";
-import { addReplacedTexts } from "./unsaved_settings.ts";
+import { offerTextsToCopy, replacedTextReason } from "./texts_to_copy.ts";
 
 /**
  * Returns access to a dialog's unsaved input, which is kept in this browser tab: phones may unload the app while the
- * user looks something up. `id` says what the user edits, and `storedText` is its present text.
+ * user looks something up. `id` identifies what the user edits, `name` names it for them, and `storedText` is its
+ * present text.
  *
  * If the text has changed since the user began, e.g. on another device, the kept input isn't restored, as saving it
  * would undo that change. The user can then copy what they had written.
  */
-export function openDraft<T>(id: string, storedText: string, getText: (input: T) => string) {
+export function openDraft<T>(id: string, name: string, storedText: string, getText: (input: T) => string) {
   const storage = createSessionStorageValue<{ formerText: string; input: T }>(`kuvo_draft ${id}`);
   let draft = storage.get();
   if (draft && draft.formerText !== storedText) {
-    const writtenText = getText(draft.input);
-    const isOfferedOrStored = textsToCopyStorage.get()?.includes(writtenText) || storedText.includes(writtenText);
+    const text = getText(draft.input);
     // Waits until React has rendered the dialog that opens the draft.
-    if (!isOfferedOrStored) queueMicrotask(() => addReplacedTexts([writtenText]));
+    if (!storedText.includes(text))
+      queueMicrotask(() => offerTextsToCopy([{ name, text, reason: replacedTextReason }]));
     storage.set(null);
     draft = null;
   }

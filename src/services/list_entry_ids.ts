@@ -10,16 +10,20 @@ export interface EntryDescription {
    * object, whose entries have keys.
    */
   id: string | ((entry: JsonObject) => JsonValue | undefined) | null;
-  /** Key of the text that the user types, and gets back if another device has changed it too. Null: there is none. */
-  typedTextKey: string | null;
+  /**
+   * The text that the user types, and gets back if another device has changed it too: its key, and a function that names
+   * it for them. Null: there is none.
+   */
+  typedText: { key: string; getName: (entry: JsonObject) => string } | null;
 }
 
 type ListSettingKey = {
   [K in SettingKey]: ValueTypeOfSetting<K> extends readonly string[] ? K : never;
 }[SettingKey];
 
-const plainTexts: EntryDescription = { id: () => undefined, typedTextKey: null };
-const quickItems: EntryDescription = { id: (entry) => getQuickItemKey(QuickItem.fromJson(entry)), typedTextKey: null };
+const getNoteName = (note: JsonObject) => `Note on ${note.get("playerName") || `player ${note.get("playerId")}`}`;
+const plainTexts: EntryDescription = { id: () => undefined, typedText: null };
+const quickItems: EntryDescription = { id: (entry) => getQuickItemKey(QuickItem.fromJson(entry)), typedText: null };
 
 /**
  * The entries of each list. The list can be the setting itself, its JSON text, or a field of its JSON object. Undefined:
@@ -27,50 +31,53 @@ const quickItems: EntryDescription = { id: (entry) => getQuickItemKey(QuickItem.
  */
 export const entryDescriptions: Partial<Record<SettingKey, EntryDescription>> &
   Record<ListSettingKey, EntryDescription | undefined> = {
-  kuvo_activeCrimesList: { id: "fullName", typedTextKey: null },
+  kuvo_activeCrimesList: { id: "fullName", typedText: null },
   // Only the app's own shortcuts have an original name.
   kuvo_activeShortcutsList: {
     id: (entry) => entry.get("originalName") || [entry.get("name") ?? "", entry.get("url") ?? ""],
-    typedTextKey: null,
+    typedText: null,
   },
   kuvo_blacklistedForeignStockItems: plainTexts,
-  kuvo_chainWatcherPanicTargets: { id: "id", typedTextKey: null },
-  kuvo_chatReplies: { id: null, typedTextKey: "replyText" },
+  kuvo_chainWatcherPanicTargets: { id: "id", typedText: null },
+  kuvo_chatReplies: { id: null, typedText: { key: "replyText", getName: (reply) => `Reply to ${reply.get("title")}` } },
   kuvo_eventsSave: undefined,
   kuvo_fabButtonActions: undefined,
   kuvo_filterListInWars: plainTexts,
-  kuvo_friendsList: { id: "player_id", typedTextKey: null },
+  kuvo_friendsList: { id: "player_id", typedText: null },
   kuvo_fullLockedTabsNavigationExceptions: plainTexts,
   kuvo_hiddenAwardCategories: plainTexts,
   kuvo_hiddenForeignStocks: {
     id: (entry) => [entry.get("id") ?? 0, entry.get("countryCode") ?? ""],
-    typedTextKey: null,
+    typedText: null,
   },
   kuvo_hiddenItemsCategories: plainTexts,
   kuvo_highlightChatWordsList: plainTexts,
   kuvo_iconsFiltered: plainTexts,
-  kuvo_kFriendlyFactions: { id: "id", typedTextKey: null },
+  kuvo_kFriendlyFactions: { id: "id", typedText: null },
   kuvo_lootFiltered: plainTexts,
   kuvo_ovikSpies: undefined,
   // A single object, which is an empty text after the user has removed their API key.
-  kuvo_ownDetails: { id: "player_id", typedTextKey: null },
+  kuvo_ownDetails: { id: "player_id", typedText: null },
   kuvo_pinnedItems: plainTexts,
-  kuvo_playerNotes: { id: "playerId", typedTextKey: "note" },
+  kuvo_playerNotes: { id: "playerId", typedText: { key: "note", getName: getNoteName } },
   kuvo_ProfileSectionOrder: plainTexts,
   kuvo_quickItemsList_v2: quickItems,
   kuvo_quickItemsListFaction: quickItems,
   kuvo_shareAttackOptions: plainTexts,
   kuvo_showCases: plainTexts,
-  kuvo_stakeouts: { id: "id", typedTextKey: null },
+  kuvo_stakeouts: { id: "id", typedText: null },
   kuvo_statsEventsAchieved: plainTexts,
   kuvo_stockCountryFilter: undefined,
   kuvo_stockTypeFilter: undefined,
   kuvo_targetsColorFilter: plainTexts,
-  kuvo_targetsList: { id: "player_id", typedTextKey: null },
+  kuvo_targetsList: { id: "player_id", typedText: null },
   kuvo_targetsSortFavorites: plainTexts,
-  kuvo_trades: { id: "of", typedTextKey: null },
-  kuvo_userScriptsList: { id: "name", typedTextKey: "source" },
-  kuvo_warFactions: { id: "ID", typedTextKey: null },
-  kuvo_webViewMainTab: { id: "tabUid", typedTextKey: null },
-  kuvo_webViewTabs: { id: "tabUid", typedTextKey: null },
+  kuvo_trades: { id: "of", typedText: null },
+  kuvo_userScriptsList: {
+    id: "name",
+    typedText: { key: "source", getName: (script) => `Script ${script.get("name")}` },
+  },
+  kuvo_warFactions: { id: "ID", typedText: null },
+  kuvo_webViewMainTab: { id: "tabUid", typedText: null },
+  kuvo_webViewTabs: { id: "tabUid", typedText: null },
 };

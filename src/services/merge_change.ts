@@ -61,16 +61,16 @@ const getField = (content: Value, key: string): Value => (content instanceof Jso
  * all values that this device had before, oldest first: the host may have stored any of them. Lists and objects are
  * merged entry by entry; `entryDescription` says how to recognise the entries of a list, and which text the user types. A
  * removed entry stays removed, unless the other device has written a new text there. Of a value or an order that both
- * devices have changed, `theirs` stays; `onReplacedText` then gets each typed text that is lost.
+ * devices have changed, `theirs` stays; `onReplacedText` then gets each typed text that is lost, and its name.
  */
 export function mergeChange(
   formers: readonly Value[],
   mine: Value,
   theirs: Value,
   entryDescription: EntryDescription | undefined,
-  onReplacedText: (text: string) => void,
+  onReplacedText: (text: string, name: string) => void,
 ): Value {
-  const { id = null, typedTextKey = null } = entryDescription ?? {};
+  const { id = null, typedText = null } = entryDescription ?? {};
   const myVersions = [...formers, mine];
   if (myVersions.some((version) => isSame(version, theirs))) return mine;
   if (myVersions.every((version) => isSame(version, mine))) return theirs;
@@ -79,13 +79,14 @@ export function mergeChange(
   const isRemoved =
     (mine === undefined && formers[0] !== undefined) ||
     (mine === "" && id !== null && formers.some((one) => getEntryId(one, id) === getEntryId(theirs, id)));
-  if (typedTextKey !== null) {
-    const theirText = getField(theirContent, typedTextKey);
-    const myTexts = myContents.map((content) => getField(content, typedTextKey));
+  if (typedText) {
+    const theirText = getField(theirContent, typedText.key);
+    const myTexts = myContents.map((content) => getField(content, typedText.key));
     const myText = myTexts.at(-1);
     const isTheirTextNew = !myTexts.includes(theirText);
     if (isTheirTextNew && isRemoved && theirText) return theirs;
-    if (isTheirTextNew && myText && myText !== myTexts[0]) onReplacedText(String(myText));
+    if (isTheirTextNew && myText && myText !== myTexts[0])
+      onReplacedText(String(myText), typedText.getName(myContents.at(-1) as JsonObject));
   }
   if (isRemoved) return mine;
   const isList = Array.isArray(theirContent);
@@ -102,7 +103,7 @@ export function mergeChange(
   const mergedEntries = [...entryIds].flatMap((entryId): [string, JsonValue][] => {
     const formerVersions = formerEntries.map((entries) => entries.get(entryId));
     // Lists inside a list's entry only make sense as a whole.
-    const nestedDescription = { id: isList ? null : id, typedTextKey };
+    const nestedDescription = { id: isList ? null : id, typedText };
     const [myEntry, theirEntry] = [myEntries.get(entryId), theirEntries.get(entryId)];
     const entry = mergeChange(formerVersions, myEntry, theirEntry, nestedDescription, onReplacedText);
     return entry === undefined ? [] : [[entryId, entry]];

@@ -16,8 +16,6 @@ const savedToastsStorage = createSessionStorageValue<ToastRequest[]>("kuvo_unrea
 /** Minimum time for reading a toast. */
 const toastReadingMs = 2000;
 const isAutomaticReloadStorage = createSessionStorageValue<boolean>("kuvo_isAutomaticReload");
-/** Texts that the user was writing when the client had to reload, until they have copied them. */
-export const textsToCopyStorage = createSessionStorageValue<string[]>("kuvo_textsToCopy");
 
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {

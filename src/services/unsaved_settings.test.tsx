@@ -2,7 +2,8 @@ import { expect, test, vi } from "vitest";
 import { platform } from "../platform/platform.ts";
 import type { UnsavedSetting } from "../platform/settings_cache.ts";
 import { createTestApp, registerMock } from "../testing.ts";
-import { getGameName, keepUnsavedSettings, mergeUnsavedSettings, replacedTextsStream } from "./unsaved_settings.ts";
+import { textsToCopyStream } from "./texts_to_copy.ts";
+import { getGameName, keepUnsavedSettings, mergeUnsavedSettings } from "./unsaved_settings.ts";
 
 const createNotes = (...notes: [playerId: string, note: string][]) =>
   JSON.stringify(notes.map(([playerId, note]) => ({ playerId, note })));
@@ -30,7 +31,7 @@ test("stores what the user changed offline, together with what another device ha
   expect(await settings.get("kuvo_theme")).toBe("dark");
   expect(await settings.get("kuvo_playerNotes")).toBe(createNotes(["1", "theirs"], ["2", "new"]));
   expect(await settings.get("kuvo_trades")).toBeUndefined();
-  expect(replacedTextsStream.value).toEqual(["mine"]);
+  expect(textsToCopyStream.value).toMatchObject([{ name: "Note on player 1", text: "mine" }]);
 
   // This client doesn't keep changes again that have been sent from the browser's storage.
   await vi.waitFor(() => expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts"]));

@@ -4,14 +4,13 @@ import type { UnsavedSetting } from "../platform/settings_cache.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
-import { createLocalStorageValue } from "../utils/session_storage_value.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { ValueStream } from "../utils/value_stream.ts";
 import { entryDescriptions } from "./list_entry_ids.ts";
 import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
 import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";
+import { offerTextsToCopy, replacedTextReason, type TextToCopy } from "./texts_to_copy.ts";
 
 const storageKeyPrefix = "kuvo_unsavedSettings ";
 /** Returns where this client keeps a setting in the browser's storage. Other tabs have been loaded at another time. */
@@ -19,19 +18,6 @@ const getStorageKey = (key: string) => `${storageKeyPrefix}${performance.timeOri
 
 /** A setting that a client has kept, with its values from the oldest to the newest. Null: the setting didn't exist. */
 type KeptSetting = [key: string, ...versions: JsonValue[]];
-
-const replacedTextsStorage = createLocalStorageValue<string[]>("kuvo_replacedTexts");
-/** Texts that the user has written here and that aren't stored, as another device has changed the same text. */
-export const replacedTextsStream = new ValueStream<string[]>([]);
-
-/** Sets the texts that are offered to the user for copying, also after the next start. */
-export function setReplacedTexts(texts: string[]) {
-  replacedTextsStorage.set(texts.length > 0 ? texts : null);
-  replacedTextsStream.set(texts);
-}
-
-export const addReplacedTexts = (texts: readonly string[]) =>
-  setReplacedTexts([...new Set([...replacedTextsStream.value, ...texts])]);
 
 /** Returns which game the host plays, whose player has data of their own. */
 export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
@@ -79,15 +65,13 @@ export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
  * Call it before anything reads the settings.
  */
 export async function mergeUnsavedSettings() {
-  // Read here and not when this file loads, as a browser that blocks site data throws an error.
-  replacedTextsStream.set(replacedTextsStorage.get() ?? []);
   const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
   if (storageKeys.length === 0) return;
   // Whose data are stored, also while this player is signed out.
   const playerId = await prefs.getAlternativeKeysPlayer();
   const storedValues = new Map((await platform().settings.getAll()) as [string, JsonValue][]);
   const mergedValues = new Map<string, JsonValue | undefined>(storedValues);
-  const replacedTexts: string[] = [];
+  const replacedTexts: TextToCopy[] = [];
   const mergedStorageKeys: string[] = [];
   for (const storageKey of storageKeys.sort()) {
     const kept = readJsonObject(localStorage.getItem(storageKey)!);
@@ -100,7 +84,8 @@ export async function mergeUnsavedSettings() {
       const formerValues = versions.map((version) => version ?? undefined);
       const value = formerValues.pop();
       const entryDescription = entryDescriptions[key as SettingKey];
-      const addReplacedText = (text: string) => replacedTexts.push(text);
+      const addReplacedText = (text: string, name: string) =>
+        replacedTexts.push({ name, text, reason: replacedTextReason });
       mergedValues.set(key, mergeChange(formerValues, value, mergedValues.get(key), entryDescription, addReplacedText));
     }
   }
@@ -112,5 +97,5 @@ export async function mergeUnsavedSettings() {
     for (const storageKey of mergedStorageKeys) localStorage.removeItem(storageKey);
   };
   unawaited(Promise.all(confirmations).then(forgetKeptChanges), "unsaved settings");
-  if (replacedTexts.length > 0) addReplacedTexts(replacedTexts);
+  offerTextsToCopy(replacedTexts);
 }

@@ -146,7 +146,8 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   const renderInState = (state: string) =>
     render(<ConnectionProblemNotice connection={{ stateStream: new ValueStream(state), isHostSlowStream } as never} />);
   const form = render(
-    <div role="dialog">
+    <div role="dialog" aria-labelledby="title">
+      <h2 id="title">OdetteMarsh</h2>
       <input aria-label="name" defaultValue="Piet" />
       <input aria-label="key" />
       <textarea aria-label="note" />
@@ -164,6 +165,7 @@ test("reloads after another device has used the app, and then shows unsubmitted 
   expect(cover.getAllByRole<HTMLTextAreaElement>("textbox").map(({ value }) => value)).toEqual([
     "Ask Marta before you hit",
   ]);
+  cover.getByText("OdetteMarsh: note");
   const writeText = vi.fn(async () => undefined);
   vi.stubGlobal("navigator", { clipboard: { writeText } });
   onTestFinished(() => void vi.unstubAllGlobals());

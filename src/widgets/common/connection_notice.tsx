@@ -5,8 +5,13 @@ import type { HostConnection } from "../../platform/host_connection.ts";
 import { platform } from "../../platform/platform.ts";
 import { watcherSwitchedOnSoundUrl } from "../../providers/chain/alert_level_signals.ts";
 import type { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
-import { reloadClient, textsToCopyStorage } from "../../services/reload_client.ts";
-import { replacedTextsStream, setReplacedTexts } from "../../services/unsaved_settings.ts";
+import { reloadClient } from "../../services/reload_client.ts";
+import {
+  forgetTextsToCopy,
+  offerTextsToCopy,
+  type TextToCopy,
+  textsToCopyStream,
+} from "../../services/texts_to_copy.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
@@ -19,38 +24,9 @@ const connectingText = <p>Connecting to your computer...</p>;
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
-  const [textsToCopy, setTextsToCopy] = useState(textsToCopyStorage.get);
-  const replacedTexts = useStreamValue(replacedTextsStream);
+  const textsToCopy = useStreamValue(textsToCopyStream);
   if (state === "connecting") return null;
-  if (state === "open" && textsToCopy) {
-    const forgetTexts = () => {
-      textsToCopyStorage.set(null);
-      setTextsToCopy(null);
-    };
-    return (
-      <TextsToCopy
-        key="unsent"
-        texts={textsToCopy}
-        title="Not stored yet"
-        introduction="Copy what you were writing:"
-        onDone={forgetTexts}
-      >
-        The app had to reload here. What you were writing isn't stored yet.
-      </TextsToCopy>
-    );
-  }
-  if (state === "open" && replacedTexts.length > 0)
-    return (
-      <TextsToCopy
-        key="replaced"
-        texts={replacedTexts}
-        title="Changed on two devices"
-        introduction="The text from the other device is stored. Copy yours if you need it:"
-        onDone={() => setReplacedTexts([])}
-      >
-        You have changed the same text on two devices. The one from the other device is stored.
-      </TextsToCopy>
-    );
+  if (state === "open" && textsToCopy.length > 0) return <OfferedTexts texts={textsToCopy} />;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
   if (state === "outdated") return <ReloadOutdatedClient />;
@@ -314,7 +290,7 @@ function ReloadAfterHostRestart() {
     return (
       <TextsToCopyNotice
         title="The game's page has closed"
-        texts={lostDrafts}
+        texts={lostDrafts.map((text) => ({ text }))}
         buttonText="Reload the app"
         onClose={reloadClient}
       >
@@ -342,49 +318,48 @@ function ReloadAfterHostRestart() {
 /** Matches API keys, which shouldn't be readable on the screen. The user can enter the key again. */
 const apiKeyPattern = /^\w{16,}$/;
 
+/** Returns what the user sees above a field: the title of its dialog, and its label. */
+function getFieldName(field: HTMLInputElement): string {
+  const dialog = field.closest("[role=dialog]");
+  const dialogTitle = document.getElementById(dialog?.getAttribute("aria-labelledby") ?? "")?.textContent;
+  const label = field.labels?.[0]?.textContent || field.getAttribute("aria-label");
+  return [dialogTitle, label].filter(Boolean).join(": ");
+}
+
 /**
  * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait
  * until the user has submitted their text: this page can no longer store anything, and the chain watcher is off until
- * the reload. `TextsToCopy` then offers the text.
+ * the reload. `OfferedTexts` then shows the text.
  */
 function ReloadOutdatedClient() {
   useEffect(() => {
-    const unsubmittedTexts = findUnsubmittedFields()
-      .filter(({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()))
-      .map(({ value }) => value);
-    const allTexts = new Set([...(textsToCopyStorage.get() ?? []), ...unsubmittedTexts]);
-    if (allTexts.size > 0) textsToCopyStorage.set([...allTexts]);
+    const unsubmittedFields = findUnsubmittedFields().filter(
+      ({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()),
+    );
+    const reason = "The app had to reload while you were writing.";
+    offerTextsToCopy(unsubmittedFields.map((field) => ({ name: getFieldName(field), text: field.value, reason })));
     reloadClient();
   }, []);
   return <FullScreenCover>{connectingText}</FullScreenCover>;
 }
 
-interface TextsToCopyProps {
-  texts: string[];
-  title: string;
-  introduction: string;
-  onDone: () => void;
-  /** Why the texts aren't stored. */
-  children: ReactNode;
-}
-
 /** Lets the user copy texts that aren't stored. Opens on request, as an alarm may ring now. */
-function TextsToCopy({ texts, title, introduction, onDone, children }: TextsToCopyProps) {
+function OfferedTexts({ texts }: { texts: readonly TextToCopy[] }) {
   const [isOpen, setIsOpen] = useState(false);
   return isOpen ? (
-    <TextsToCopyNotice title={title} texts={texts} buttonText="Done" onClose={onDone}>
-      {introduction}
+    <TextsToCopyNotice title="Not stored" texts={texts} buttonText="Done" onClose={forgetTextsToCopy}>
+      Copy what you need:
     </TextsToCopyNotice>
   ) : (
     <NoticeWithButton buttonText="Show" onClick={() => setIsOpen(true)}>
-      {children}
+      {texts.at(-1)!.reason} What you wrote isn't stored.
     </NoticeWithButton>
   );
 }
 
 interface TextsToCopyNoticeProps {
   title: string;
-  texts: string[];
+  texts: readonly (Pick<TextToCopy, "text"> & Partial<TextToCopy>)[];
   buttonText: string;
   onClose: () => void;
   children: ReactNode;
@@ -393,15 +368,19 @@ interface TextsToCopyNoticeProps {
 function TextsToCopyNotice({ title, texts, buttonText, onClose, children }: TextsToCopyNoticeProps) {
   const [isCopied, setIsCopied] = useState(false);
   const copyTexts = async () => {
-    await navigator.clipboard.writeText(texts.join("\n\n"));
+    await navigator.clipboard.writeText(texts.map(({ text }) => text).join("\n\n"));
     setIsCopied(true);
   };
   return (
     <FullScreenCover>
       <h1>{title}</h1>
       <p>{children}</p>
-      {texts.map((text) => (
-        <textarea key={text} readOnly rows={4} value={text} />
+      {texts.map(({ name, text, reason }) => (
+        <label key={text} className="k-written">
+          <b>{name}</b>
+          <span>{reason}</span>
+          <textarea readOnly rows={4} value={text} />
+        </label>
       ))}
       <button type="button" style={{ marginRight: 8 }} onClick={() => unawaited(copyTexts(), "copy")}>
         {isCopied ? "Copied" : "Copy"}

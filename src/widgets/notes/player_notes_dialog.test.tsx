@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
-import { replacedTextsStream } from "../../services/unsaved_settings.ts";
+import { textsToCopyStream } from "../../services/texts_to_copy.ts";
 import { registerMock } from "../../testing.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
@@ -59,5 +59,7 @@ test("shows a note that another device has changed since the user began to write
     "Sleeps at noon",
     "Slow",
   ]);
-  await vi.waitFor(() => expect(replacedTextsStream.value).toEqual(["half a not"]));
+  await vi.waitFor(() =>
+    expect(textsToCopyStream.value).toMatchObject([{ name: "Note on Otter", text: "half a not" }]),
+  );
 });

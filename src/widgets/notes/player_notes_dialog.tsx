@@ -26,7 +26,8 @@ export default function PlayerNotesDialog({ playerId, playerName }: Pages["Playe
   const [draft] = useState(() => {
     // Another player who signs in gets no draft of this one.
     const id = `note ${the("UserController").playerId} ${playerId}`;
-    return openDraft<Partial<typeof savedInput>>(id, savedInput.text, ({ text = "" }) => text);
+    const name = `Note on ${playerName || `player ${playerId}`}`;
+    return openDraft<Partial<typeof savedInput>>(id, name, savedInput.text, ({ text = "" }) => text);
   });
   const [changes, setChanges] = useState(draft.restoredInput ?? {});
   const { text, color } = { ...savedInput, ...changes };

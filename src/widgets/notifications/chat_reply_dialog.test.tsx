@@ -4,12 +4,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { the } from "../../config/registry.ts";
 import { ChatReplies } from "../../providers/chat/chat_replies.ts";
 import { prefs } from "../../services/prefs.ts";
-import {
-  keepUnsavedSettings,
-  mergeUnsavedSettings,
-  replacedTextsStream,
-  setReplacedTexts,
-} from "../../services/unsaved_settings.ts";
+import { forgetTextsToCopy, textsToCopyStream } from "../../services/texts_to_copy.ts";
+import { keepUnsavedSettings, mergeUnsavedSettings } from "../../services/unsaved_settings.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
@@ -181,7 +177,7 @@ test("lets the user reply although their stored replies are damaged, and saves t
 });
 
 test("offers a reply that the user went on writing without a connection after another device has sent it", async () => {
-  onTestFinished(() => setReplacedTexts([]));
+  onTestFinished(() => forgetTextsToCopy());
   await prefs.setAlternativeKeysPlayer(7);
   await openReply("faction-1", "Ann");
   const field = await getField("Ann");
@@ -195,5 +191,6 @@ test("offers a reply that the user went on writing without a connection after an
   await typeAndGetStoredReplies("");
   keepUnsavedSettings([{ key: "kuvo_chatReplies", formerValues: [formerReplies], value }]);
   await mergeUnsavedSettings();
-  expect([await prefs.getChatReplies(), replacedTextsStream.value]).toEqual(["{}", ["At nine, tell nobody"]]);
+  expect(await prefs.getChatReplies()).toBe("{}");
+  expect(textsToCopyStream.value).toMatchObject([{ name: "Reply to Ann", text: "At nine, tell nobody" }]);
 });

@@ -91,7 +91,7 @@ async function typeReply() {
 
 /** Opens a note with text that was typed before a reload of the app. */
 async function reopenUnsavedNote() {
-  openDraft(`note ${the("UserController").playerId} 7`, "", String).save({ text: "Hits b" });
+  openDraft(`note ${the("UserController").playerId} 7`, "Note", "", String).save({ text: "Hits b" });
   act(() => void the("Navigation").openDialog("PlayerNotesDialog", { playerId: "7", playerName: "Otter" }));
   await screen.findByDisplayValue("Hits b");
 }

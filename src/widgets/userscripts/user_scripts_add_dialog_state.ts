@@ -71,7 +71,12 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this.#initialInputJson = this._currentInputJson;
-    this.#draft = openDraft<ScriptDraft>(`script ${url ?? this.name}`, this.source, ({ source }) => source);
+    this.#draft = openDraft<ScriptDraft>(
+      `script ${url ?? this.name}`,
+      `Script ${this.name}`,
+      this.source,
+      ({ source }) => source,
+    );
     this.#deleteDraftAndClose = () => {
       this.#draft.delete();
       close();
