@@ -66,7 +66,6 @@ const SoundingAlarms = observer(({ connection }: { connection: HostConnection })
   const isConnected = useStreamValue(connection.isSocketOpenStream);
   const watcher = findCreatedInstance("ChainStatusController");
   const alarms = findCreatedInstance("RingingAlarms");
-  const [, setHasTappedForSound] = useState(false);
   return (
     <>
       {alarms && alarms.ringingAlarms.length > 0 && (
@@ -86,25 +85,38 @@ const SoundingAlarms = observer(({ connection }: { connection: HostConnection })
           </button>
         </section>
       )}
-      {watcher?.watcherActive && <p className="k-sounding">{describeWatcher(watcher, isConnected)}</p>}
-      {watcher?.watcherActive && watcher.watcherSettings.sound && !platform().clientDevice.canPlaySound() && (
+      {watcher?.watcherActive && (
         <section className="k-sounding">
-          <p>Your browser keeps its alarms silent.</p>
-          <button
-            type="button"
-            onClick={(event) => {
-              event.stopPropagation();
-              platform().clientDevice.playSound(watcherSwitchedOnSoundUrl);
-              setHasTappedForSound(true);
-            }}
-          >
-            Tap for sound
-          </button>
+          <p>{describeWatcher(watcher, isConnected)}</p>
+          {watcher.watcherSettings.sound && <SilenceNotice />}
         </section>
       )}
     </>
   );
 });
+
+/** Shown while the browser blocks sounds, as it does until the user's first tap in the page. */
+function SilenceNotice() {
+  const [hasTappedForSound, setHasTappedForSound] = useState(false);
+  const { canPlaySound, playSound } = platform().clientDevice;
+  if (hasTappedForSound || canPlaySound()) return null;
+  return (
+    <>
+      <p>Your browser keeps its alarms silent.</p>
+      <button
+        type="button"
+        onClick={(event) => {
+          // A click on the rest of the page moves the app here.
+          event.stopPropagation();
+          playSound(watcherSwitchedOnSoundUrl);
+          setHasTappedForSound(true);
+        }}
+      >
+        Tap for sound
+      </button>
+    </>
+  );
+}
 
 /**
  * Whether a request failed because the browser refused the host's certificate. Then the TLS handshake has taken some
