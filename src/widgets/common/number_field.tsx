@@ -40,10 +40,14 @@ export const NumberField = ({
     error={error !== ""}
     helperText={error || helperText}
     onChange={({ target, nativeEvent }) => {
-      // Ignores the separators, which are in the wrong places after each edit.
-      if (parseTypedInteger(target.value.replaceAll(",", "")) === null) return onTextChange(target.value);
+      const inputEvent = nativeEvent instanceof InputEvent ? nativeEvent : null;
+      // Ignores the field's own separators, which are in the wrong places after each edit. A comma that the user has
+      // typed or pasted may be a decimal point, so the text stays as it is until three digits follow the comma.
+      const isCommaFromUser = inputEvent?.data?.includes(",") || (text !== "" && parseTypedInteger(text) === null);
+      const number = isCommaFromUser ? target.value : target.value.replaceAll(",", "");
+      if (parseTypedInteger(number) === null) return onTextChange(target.value);
       const newText = correctTypedText(target, addThousandsSeparators(target));
-      const isDeletedForward = nativeEvent instanceof InputEvent && nativeEvent.inputType === "deleteContentForward";
+      const isDeletedForward = inputEvent?.inputType === "deleteContentForward";
       // The Delete key has removed only a separator, which is back. Moves on to the next digit.
       if (newText === text && isDeletedForward) target.selectionStart = (target.selectionStart ?? 0) + 1;
       onTextChange(newText);
