@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
@@ -28,8 +29,12 @@ test("warns about unused energy before a flight, and flies home from abroad with
 
   await changePlayer({ travel: { to: "Mexico", seconds: 0 } });
   await player.openGamePath("travelagency.php");
-  await player.getButton("Travel home").tap();
-  await player.getButton("Tap again to travel home").tap();
+  // An accidental double tap only asks.
+  await player.fingers.doubleTap(await getTapPoint(player.getButton("Travel home")));
+  const confirmButton = player.getButton("Tap again to travel home");
+  await confirmButton.waitFor();
+  await page.waitForTimeout(600);
+  await confirmButton.tap();
   await player.waitForTitle("Traveling");
 });
 

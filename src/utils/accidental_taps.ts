@@ -1,6 +1,7 @@
 import { attributeNextFrameToUserAction, timesOfLastActionAndResult } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
 import { findContainingCardOrDialog, startBlockingTapsOnMovedItems } from "./moved_items.ts";
+import { minNoticeMs } from "./pause.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
 const maxSamePlaceDistance = 20;
@@ -13,6 +14,7 @@ const scrollingTouchEventTypes = ["touchstart", "touchmove"];
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControlOrEventTarget = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
+const dialogActionSelector = ".MuiDialogActions-root *";
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
 /**
@@ -44,11 +46,13 @@ export function installAccidentalTapFilter() {
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
     const controlUnderFinger = findControlOrEventTarget(event);
+    // Leaves more time for a dialog's buttons, which answer a question that the user has to read first.
+    const minGapMs = controlUnderFinger?.matches(dialogActionSelector) ? minNoticeMs : maxAccidentalSecondTapMs;
     isAccidental =
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
-      at < Math.max(previousTap.at + maxAccidentalSecondTapMs, timesOfLastActionAndResult.shownAt) &&
+      at < Math.max(previousTap.at + minGapMs, timesOfLastActionAndResult.shownAt) &&
       !isTapOnSecondControlIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };

@@ -1,5 +1,6 @@
 import { isResultOfUserAction } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
+import { minNoticeMs } from "./pause.ts";
 
 /** Elements that may appear or move while the user looks: cards of lists and of the dashboard, dialogs and messages. */
 const cardAndDialogSelector = `${getLayoutPartSelector("movingItems")} > *, ${getLayoutPartSelector("movingItem")}, .MuiModal-root`;
@@ -11,8 +12,6 @@ export const findContainingCardOrDialog = (element: Element) => element.closest(
 const movedCardTapBlockMs = 250;
 /** Duration of the animation that moves a card to its new place. */
 const cardAnimationMs = 200;
-/** A new dialog ignores taps for this long: it fades in, and the user has to notice it first. */
-const newDialogTapBlockMs = 400;
 /** Movements up to this many pixels don't count. */
 const maxIgnoredDistance = 8;
 
@@ -64,7 +63,7 @@ export function startBlockingTapsOnMovedItems() {
 
   const blockTapsOnItem = (item: HTMLElement) => {
     const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + movedCardTapBlockMs : movedCardTapBlockMs;
-    const ms = item.closest(scrollerSelector) ? listBlockMs : newDialogTapBlockMs;
+    const ms = item.closest(scrollerSelector) ? listBlockMs : minNoticeMs;
     clearTimeout(unblockTimers.get(item));
     item.dataset.new = "";
     const unblock = () => delete item.dataset.new;

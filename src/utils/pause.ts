@@ -22,7 +22,20 @@ export function pauseForSeconds(seconds: number, signal?: AbortSignal): Promise<
 }
 
 /**
+ * Time that the user needs to notice a change on the screen, such as a question, or a button that now does something
+ * else. An earlier tap there is probably the second one of a double tap.
+ */
+export const minNoticeMs = 500;
+
+/**
+ * Whether a tap can be the answer to a question that has been on the screen since `askedAt`. Both times are by
+ * `performance.now()`, and in the `timeStamp` of the tap's event: a busy device may deliver the event much later.
+ */
+export const isLateEnoughToAnswer = (askedAt: number, tappedAt = performance.now()): boolean =>
+  tappedAt - askedAt > minNoticeMs;
+
+/**
  * Waits until the user has noticed that a button now does the opposite, e.g. "remove" instead of "add". The button
  * ignores taps until then, because the user may be tapping twice.
  */
-export const pauseAfterButtonChange = () => pauseForSeconds(0.5);
+export const pauseAfterButtonChange = () => pauseForSeconds(minNoticeMs / 1000);

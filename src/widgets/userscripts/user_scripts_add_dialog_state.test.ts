@@ -116,7 +116,7 @@ test("warns before a script gets the app's own API key, but not if the script ha
   await firstState.saveTypedScript();
   expect(getStoredNames()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
-  clock.step(1000);
+  vi.spyOn(performance, "now").mockReturnValueOnce(performance.now() + 501);
   await firstState.saveTypedScript();
   const secondState = createStateWithText("Second", source);
   secondState.setCustomApiKey(" abcd1234 ");

@@ -9,8 +9,8 @@ import {
 } from "../../providers/userscripts/user_script_model.ts";
 import type { ScriptEditOrUpdate } from "../../providers/userscripts/user_scripts_provider.ts";
 import { openDraft } from "../../services/drafts.ts";
-import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
+import { isLateEnoughToAnswer } from "../../utils/pause.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findMissingFunctions } from "./missing_functions.ts";
@@ -31,8 +31,6 @@ type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | 
 const fileNameInUrlPattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
 const nameTakenError = "Script name already taken!";
-/** Time in ms after a warning in which taps don't confirm it, because the user can't have read it yet. */
-const minWarningReadMs = 1000;
 
 const showWarningToast = (text: string, seconds = 4) => showToast({ text, color: toastPalette.orange, seconds });
 const showSuccessToast = (text: string) => void showToast({ text, color: toastPalette.green, seconds: 4 });
@@ -58,7 +56,8 @@ export class UserScriptsAddDialogState {
   readonly #initialInputJson: string;
   /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
   readonly #dialogTabsWarnedAboutKey = new Set<ScriptDialogTab>();
-  #keyWarningShownAt = 0;
+  /** By `performance.now()`. */
+  #keyWarningShownAt = Number.NEGATIVE_INFINITY;
   #latestFetchNumber = 0;
   #closeKeyWarning: (() => void) | undefined;
 
@@ -180,12 +179,12 @@ export class UserScriptsAddDialogState {
    * to press the button again to save the script.
    */
   private _warnIfScriptGetsAppKey(): boolean {
-    if (clock.getMsSince(this.#keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
+    if (!isLateEnoughToAnswer(this.#keyWarningShownAt) && this.customApiKey === "") return true;
     this.#closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this.#dialogTabsWarnedAboutKey.has(this.selectedTab))
       return false;
     this.#dialogTabsWarnedAboutKey.add(this.selectedTab);
-    this.#keyWarningShownAt = clock.now();
+    this.#keyWarningShownAt = performance.now();
     this.#closeKeyWarning = showWarningToast(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
       10,

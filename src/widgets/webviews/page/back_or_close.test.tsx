@@ -1,5 +1,6 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { pauseForSeconds } from "../../../utils/pause.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
 
 test(`two quick taps on "Back" go back twice`, () => {
@@ -11,7 +12,6 @@ test(`two quick taps on "Back" go back twice`, () => {
 });
 
 test(`ignores a tap on "Close" right after "Back", and accepts a later one`, async () => {
-  vi.useFakeTimers();
   const onClose = vi.fn();
   const renderButton = (closes: boolean) => (
     <BackOrCloseButton isCloseButton={closes} onBack={() => rerender(renderButton(true))} onClose={onClose} />
@@ -20,8 +20,7 @@ test(`ignores a tap on "Close" right after "Back", and accepts a later one`, asy
   fireEvent.click(screen.getByRole("button", { name: "Back" }));
   fireEvent.click(screen.getByRole("button", { name: "Close browser" }));
   expect(onClose).not.toHaveBeenCalled();
-  await act(() => vi.advanceTimersByTimeAsync(1000));
+  await pauseForSeconds(0.6);
   fireEvent.click(screen.getByRole("button", { name: "Close browser" }));
   expect(onClose).toHaveBeenCalledOnce();
-  vi.useRealTimers();
 });

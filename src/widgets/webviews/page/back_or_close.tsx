@@ -1,5 +1,6 @@
 import { mdiArrowLeft, mdiClose } from "@mdi/js";
-import { useRef } from "react";
+import { type MouseEvent, useRef } from "react";
+import { isLateEnoughToAnswer } from "../../../utils/pause.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 
 interface Props {
@@ -8,12 +9,6 @@ interface Props {
   onClose(): void;
 }
 
-/**
- * Minimum time between a tap on "Back" and one on "Close". An earlier tap is ignored, as the user can't have seen yet
- * that the button has changed.
- */
-const minBackToCloseMs = 500;
-
 /** The first button of a browser's app bar: "Back" or "Close browser". */
 export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
   const lastBackTapAt = useRef(Number.NEGATIVE_INFINITY);
@@ -21,8 +16,9 @@ export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
     lastBackTapAt.current = performance.now();
     onBack();
   };
-  const closeUnlessJustChanged = () => {
-    if (performance.now() - lastBackTapAt.current > minBackToCloseMs) onClose();
+  // Ignores a tap right after "Back", as the user can't have seen yet that the button has changed.
+  const closeUnlessJustChanged = ({ timeStamp }: MouseEvent) => {
+    if (isLateEnoughToAnswer(lastBackTapAt.current, timeStamp)) onClose();
   };
   return isCloseButton ? (
     <IconButton icon={mdiClose} label="Close browser" onTap={closeUnlessJustChanged} />

@@ -1,8 +1,10 @@
 import { mdiHome } from "@mdi/js";
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
+import type { MouseEvent } from "react";
 import { the } from "../../../../config/registry.ts";
 import { createPageScript } from "../../../../utils/page_script.ts";
+import { isLateEnoughToAnswer } from "../../../../utils/pause.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
@@ -38,6 +40,7 @@ export function flyHomeButtonModule(page: TabPage): PageModule {
   });
   const confirmationState = observable({ isArmed: false });
   let confirmationTimer: ReturnType<typeof setTimeout> | undefined;
+  let armedAt = 0;
   let closeHint = () => {};
   const setArmed = (isArmed: boolean) => {
     clearTimeout(confirmationTimer);
@@ -45,8 +48,10 @@ export function flyHomeButtonModule(page: TabPage): PageModule {
     runInAction(() => Object.assign(confirmationState, { isArmed }));
     if (isArmed) confirmationTimer = setTimeout(() => setArmed(false), maxSecondTapDelayMs);
   };
-  const onIconTap = () => {
+  const onIconTap = ({ timeStamp }: MouseEvent) => {
     const isSecondTap = confirmationState.isArmed;
+    if (isSecondTap && !isLateEnoughToAnswer(armedAt, timeStamp)) return;
+    armedAt = performance.now();
     setArmed(!isSecondTap);
     if (isSecondTap) unawaited(runScriptUnlessConnectionSlow(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastPalette.orange, seconds: null });
