@@ -1,8 +1,9 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { getTapPoint, isTappableWhenItAppears } from "./fingers.ts";
+import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
-test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
+test("uses an item once for each response of the game, and ends the selection of items when the page is left", async () => {
   const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
@@ -42,7 +43,13 @@ test("uses an item once for each tap, and ends the selection of items when the p
   expect(await isItemTappable).toBe(false);
   await player.getButton("Add quick items").waitFor();
   const toffeePoint = await getTapPoint(getItemButton("5 Toffee Anchor"));
+  // The game responds slowly, so that the user taps again. The next tap after the response counts.
+  await controlGame(player.app.dataFolder, "fault", { on: "item.php?rfcv", seconds: 2 });
   for (const _ of [1, 2]) await player.fingers.tap(toffeePoint);
+  const pendingItem = panel.locator("[aria-busy=true]");
+  await pendingItem.waitFor();
+  await pendingItem.waitFor({ state: "detached" });
+  await player.fingers.tap(toffeePoint);
   await getItemButton("3 Toffee Anchor").waitFor();
   const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
   expect(await getActions()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));

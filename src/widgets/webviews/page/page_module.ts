@@ -24,6 +24,11 @@ export interface TabPage extends WebViewPage, NavigablePage {
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
+  /**
+   * Runs a script and waits for its promise, if it returns one. Returns `undefined` after an error, or if the web page is
+   * left before.
+   */
+  runScriptToEnd(source: string): Promise<unknown>;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
   setForeignContent(content: ForeignContent | null): void;

@@ -10,7 +10,10 @@ let connectionState: ValueStream<ConnectionState>;
 let resolveScripts: ((value: unknown) => void)[];
 let toasts: string[];
 const runScript = vi.fn(() => new Promise<unknown>((done) => resolveScripts.push(done)));
-const runTapScript = () => runScriptUnlessConnectionSlow({ runScript }, "useItem()");
+/** Resolves the promise of each tap's script, i.e. lets the game respond. */
+let respondToTaps: ((value: unknown) => void)[];
+const runScriptToEnd = vi.fn(() => new Promise<unknown>((done) => respondToTaps.push(done)));
+const runTapScript = () => runScriptUnlessConnectionSlow({ runScript, runScriptToEnd }, "useItem()");
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -18,7 +21,8 @@ beforeEach(() => {
   connectionState = new ValueStream<ConnectionState>("open");
   registerMock("HostConnection", { stateStream: connectionState });
   resolveScripts = [];
-  runScript.mockClear();
+  respondToTaps = [];
+  runScriptToEnd.mockClear();
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(() => {
@@ -29,7 +33,7 @@ test("runs no script for taps during a lost connection, not even after reconnect
   connectionState.set("lost");
   expect(await Promise.all([runTapScript(), runTapScript()])).toEqual([undefined, undefined]);
   connectionState.set("open");
-  expect(runScript).not.toHaveBeenCalled();
+  expect(runScriptToEnd).not.toHaveBeenCalled();
   expect(toasts[0]).toContain("Not done");
 });
 
@@ -42,10 +46,13 @@ test("allows no further taps while one is delayed, but several quick taps on a g
   expect(await runTapScript()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");
-  expect(runScript).toHaveBeenCalledTimes(2);
+  expect(runScriptToEnd).toHaveBeenCalledTimes(2);
 
-  for (const answer of resolveScripts) answer("used");
-  expect(await Promise.all(tapResults)).toEqual(["used", "used"]);
+  // The connection works again, but the game needs longer.
+  for (const resolveScript of resolveScripts) resolveScript(0);
+  await vi.advanceTimersByTimeAsync(2000);
   void runTapScript();
-  expect(runScript).toHaveBeenCalledTimes(3);
+  expect(runScriptToEnd).toHaveBeenCalledTimes(3);
+  for (const respond of respondToTaps) respond("used");
+  expect(await Promise.all(tapResults)).toEqual(["used", "used"]);
 });

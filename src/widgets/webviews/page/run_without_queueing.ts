@@ -5,16 +5,17 @@ import type { TabPage } from "./page_module.ts";
 const slowScriptThresholdMs = 1500;
 const slowConnectionToastSubject = "the tap's way to the game";
 
-/** Start times of the scripts whose result hasn't arrived yet. */
+/** Start times of the scripts that may not have reached the host yet. */
 const pendingScriptStartTimes = new Set<number>();
 
 /**
  * Runs a script for a tap that spends something in the game, but only while the connection works. On a lost or slow
- * connection, repeated taps would queue up and all be carried out later. Returns `undefined`, after a message to the
- * user, if the script wasn't run or its result is unknown.
+ * connection, repeated taps would queue up and all be carried out later. Waits for the script's promise, i.e. for the
+ * game's response. Returns `undefined` if the script wasn't run, after a message to the user, or if its result is
+ * unknown.
  */
 export async function runScriptUnlessConnectionSlow(
-  page: Pick<TabPage, "runScript">,
+  page: Pick<TabPage, "runScript" | "runScriptToEnd">,
   source: string,
 ): Promise<unknown> {
   const startedAt = performance.now();
@@ -42,11 +43,15 @@ export async function runScriptUnlessConnectionSlow(
   };
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
+  // An empty script shows how long the connection needs. The game's response may take longer.
+  const emptyScriptResult = page.runScript("0", true);
+  const result = page.runScriptToEnd(source);
   try {
-    return await page.runScript(source, true);
+    await Promise.race([result, emptyScriptResult]);
   } finally {
     clearTimeout(waitingToastTimer);
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);
   }
+  return result;
 }

@@ -513,6 +513,12 @@ export class WebViewFullState implements TabPage {
     });
   }
 
+  async runScriptToEnd(source: string): Promise<unknown> {
+    return this.controller?.view.callAsyncFunction(`return ${source}`, {}).catch((error) => {
+      log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
+    });
+  }
+
   async pauseThisWebview() {
     await this.controller?.view.pause().catch(returnUndefined);
   }

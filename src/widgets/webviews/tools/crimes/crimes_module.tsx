@@ -8,7 +8,6 @@ import {
   getShortCrimeNameUnlessAmbiguous,
 } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
-import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
@@ -72,11 +71,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, pageToCommitCrim
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });
   };
   return (
-    <ChipButton
-      tooltip={title}
-      onTap={() => unawaited(commitThisCrime, "quick crime")}
-      onLongPress={() => showBrowserToast({ text: title })}
-    >
+    <ChipButton tooltip={title} onTap={commitThisCrime} onLongPress={() => showBrowserToast({ text: title })}>
       <b className={`pp-nerve k-${nerveColor}`}>{nerve}</b>
       {label}
     </ChipButton>

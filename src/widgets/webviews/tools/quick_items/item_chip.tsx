@@ -29,7 +29,7 @@ interface Props {
   itemOwner: QuickItemOwner;
   /** Whether a long press shows the item's description. Otherwise the panel handles long presses. */
   showsDescriptionOnLongPress: boolean;
-  onTap(): void;
+  onTap(): Promise<void>;
 }
 
 export const ItemChip = observer(({ item, itemOwner, showsDescriptionOnLongPress, onTap }: Props) => {

@@ -11,7 +11,7 @@ import { GameDataRequest } from "../../../../services/game_actions.ts";
 import { registerMock } from "../../../../testing.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
-import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
+import { createTestPage, runScriptInTestDocument, runScriptToEndInTestDocument } from "../../page/testing.ts";
 import { InPageItemPickerController } from "./item_picker.ts";
 import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
@@ -63,6 +63,7 @@ async function openPanel(make: typeof quickItemsModule, path: string, html = "")
   const { page } = createTestPage({
     currentUrl: `${platform.config.gameSite}/${path}`,
     runScript: runScriptInTestDocument,
+    runScriptToEnd: runScriptToEndInTestDocument,
   });
   const module = make(page);
   const { object } = platform.config.bridge;
@@ -116,25 +117,26 @@ test("sends one request for each tap and shows the game's response in the page",
   ]);
 });
 
-test("refreshes the player's status once after the game's responses to several quick taps on an item", async () => {
+test("uses an item once if it is tapped again before the game's response, and refreshes the player's status once", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   cleanups.push(() => vi.useRealTimers());
   const refreshAfterGameAction = vi.fn();
   registerMock("OwnStatusController", { refreshAfterGameAction });
   const panel = await openPanel(quickItemsModule, "item.php");
   panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  panel.add({ name: "Gum", number: 4, itemType: "DRUG" });
   const sendWithoutDelay = fetch;
   vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
     await new Promise((done) => setTimeout(done, 1000));
     return sendWithoutDelay(...request);
   });
   const oldRequest = new GameDataRequest();
-  for (let n = 0; n < 3; n++) {
-    await panel.tap("Tea");
+  for (const name of ["Tea", "Gum", "Tea"]) {
+    await panel.tap(name);
     await vi.advanceTimersByTimeAsync(200);
   }
   await vi.advanceTimersByTimeAsync(800);
-  expect([sentRequests.length, oldRequest.isOutdated, refreshAfterGameAction.mock.calls.length]).toEqual([3, true, 0]);
+  expect([sentRequests.length, oldRequest.isOutdated, refreshAfterGameAction.mock.calls.length]).toEqual([2, true, 0]);
   await vi.advanceTimersByTimeAsync(300);
   expect(refreshAfterGameAction).toHaveBeenCalledOnce();
 });

@@ -15,9 +15,10 @@ import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemPageHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
 
-function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
+/** Uses the item, and waits for the game's response. */
+async function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseItemScript(item, owner);
-  if (script) return unawaited(runScriptUnlessConnectionSlow(page, script), "quick item");
+  if (script) return void (await runScriptUnlessConnectionSlow(page, script));
   const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
   showBrowserToast({ text, color: toastPalette.orange, seconds: 4 });
 }
@@ -42,8 +43,8 @@ export function quickItemsModule(page: TabPage): PageModule {
     (isLeftOver) => isLeftOver && unawaited(picker.turnPickerOnOrOff(false), "item picker"),
   );
   const applyAndRecount = (item: QuickItem) => {
-    applyQuickItem(page, item, "own");
     itemCounter.scheduleRecountAfterUse(item);
+    return applyQuickItem(page, item, "own");
   };
   return {
     gamePagesWithPanelAndButton: ["items"],

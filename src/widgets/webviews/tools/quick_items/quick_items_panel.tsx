@@ -17,7 +17,7 @@ const turnPickerOnOrOff = (picker: InPageItemPickerController, on: boolean) =>
 
 interface UserQuickItemsProps {
   picker: InPageItemPickerController;
-  onItemTap(item: QuickItem): void;
+  onItemTap(item: QuickItem): Promise<void>;
 }
 
 /** The panel with the user's quick items. */
@@ -91,7 +91,7 @@ const PickerButton = observer(
 );
 
 /** The panel with the faction's quick items. */
-export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item: QuickItem): void }) => {
+export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item: QuickItem): Promise<void> }) => {
   const { quickItems, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
   return (
