@@ -5,7 +5,7 @@ import { subjectList } from "./subjects/subjects.ts";
 import { minuteSeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
-const maxCallsPerMinute = 100;
+export const maxCallsPerMinute = 100;
 
 /** Merges the version 1 selections of all subjects for one section, such as "user". */
 const getV1HandlersOfSection = (

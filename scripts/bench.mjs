@@ -16,6 +16,7 @@ import {
 /** Argument with which this script starts itself again in the project's own Node.js. */
 const restartedInProjectNodeArgument = "--in-own-node";
 
+/** Also passes the arguments to each measurement, as some have options. */
 async function runBenchmarksAndExit(nameParts) {
   const rows = [["", "measured", "aim"]];
   const files = readdirSync(join(projectRoot, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
@@ -25,7 +26,7 @@ async function runBenchmarksAndExit(nameParts) {
     process.stderr.write(`${benchmark.benchmarkTitle}...\n`);
     rows.push([benchmark.benchmarkTitle, "", ""]);
     try {
-      for (const { what, value, aim } of await benchmark.runBenchmarkAndGetResults())
+      for (const { what, value, aim } of await benchmark.runBenchmarkAndGetResults(nameParts))
         rows.push([`  ${what}`, value, aim]);
     } catch (error) {
       rows.push([`  not measured: ${error.message.split("\n")[0]}`, "", ""]);

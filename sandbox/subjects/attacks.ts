@@ -218,7 +218,7 @@ function attack(world: World, player: Player, target: Player): string {
 /** Address to which the attack page sends each click of a fight. */
 export const fightAddress = "loader.php?sid=attackData";
 /** Number of clicks in a fight after "Start fight". */
-const hitsPerFight = 2;
+export const hitsPerFight = 2;
 
 /** Draws the part of the attack page that changes with each click. `hitCount`: the target's hits so far. */
 function drawFight(world: World, target: Player, nextStep: Html, hitCount = 0) {

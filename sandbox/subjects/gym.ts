@@ -1,4 +1,5 @@
 import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
+import { requireNumber } from "../control_fields.ts";
 import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
@@ -116,4 +117,9 @@ export const gymSubject: Subject = {
     },
   ],
   cityMapEntries: [["Getting by", "gym.php", "Gym"]],
+  playerPropertySetters: {
+    strength(_, player, value) {
+      player.strength = requireNumber(value, "strength");
+    },
+  },
 };
