@@ -1492,7 +1492,8 @@ describe("live pictures and input", () => {
     screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
     screen.send({ is: "insert", view: 1, text: "é" });
     screen.send({ is: "insert", view: 1, text: " wold" });
-    screen.send({ is: "insert", view: 1, text: "world", replace: { start: 2, end: 6 } });
+    screen.send({ is: "caret", view: 1, startDelta: -4, endDelta: 0 });
+    screen.send({ is: "insert", view: 1, text: "world" });
     screen.send({
       is: "key",
       view: 1,
@@ -1506,7 +1507,8 @@ describe("live pictures and input", () => {
     screen.send({ is: "paste", view: 1, text: "?" });
     await waitForResult(id, "i.value", "é world!?");
     expect(await views.evaluate(id, "heard")).toEqual(expect.arrayContaining(["compositionend:i", "paste:i"]));
-    screen.send({ is: "insert", view: 1, text: "", replace: { start: 1, end: 9 } });
+    screen.send({ is: "caret", view: 1, startDelta: -8, endDelta: 0 });
+    screen.send({ is: "insert", view: 1, text: "" });
     await waitForResult(id, "i.value", "é");
 
     screen.send({ is: "hold", view: 1, x: 70, y: 12 });
@@ -1680,7 +1682,8 @@ describe("live pictures and input", () => {
     await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
     screen.send({ is: "compose", view: 1, text: "1", start: 1, end: 1 });
     screen.send({ is: "insert", view: 1, text: "12" });
-    screen.send({ is: "insert", view: 1, text: "3", replace: { start: 0, end: 1 } });
+    screen.send({ is: "caret", view: 1, startDelta: -2, endDelta: -1 });
+    screen.send({ is: "insert", view: 1, text: "3" });
     screen.send({ is: "paste", view: 1, text: "4" });
     await waitForResult(id, "i.value", "342");
     const createKeyboardEvents = (before: string, after: string) => [

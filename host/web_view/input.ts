@@ -236,39 +236,26 @@ export class PageInput {
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
     const isKeyboardInput =
-      request.is === "key" ||
-      request.is === "compose" ||
-      (request.is === "insert" && !request.replace && !isPastedByKeyboard);
+      request.is === "key" || request.is === "compose" || (request.is === "insert" && !isPastedByKeyboard);
     if (!isKeyboardInput) await this._lastKeyPromise.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._sendKey(request);
         return;
       case "compose": {
-        const { text, start, end, replace } = request;
-        const composition = {
-          text,
-          selectionStart: start,
-          selectionEnd: end,
-          ...(replace ? { replacementStart: replace.start, replacementEnd: replace.end } : {}),
-        };
+        const { text, start, end } = request;
+        const composition = { text, selectionStart: start, selectionEnd: end };
         this._isComposing = text !== "";
         this._wrapInKeyEvents(() => session.post("Input.imeSetComposition", composition));
         return;
       }
       case "insert":
-        if (request.replace)
-          await page.callPageScript(
-            "setFieldSelection",
-            [request.replace.start, request.replace.end],
-            this.focusedWorld,
-          );
         this._isComposing = false;
         if (isPastedByKeyboard) await this._paste(request.text);
         else this._wrapInKeyEvents(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
-        await page.callPageScript("setFieldSelection", [request.start, request.end], this.focusedWorld);
+        await page.callPageScript("moveFieldSelection", [request.startDelta, request.endDelta], this.focusedWorld);
         return;
       case "blur":
         await page.callPageScript("blurFocusedElement", [], this.focusedWorld);

@@ -130,8 +130,8 @@ export interface PageFunctionsCalledByHost {
   hideSelectionHandles(): void;
   /** Scrolls the focused field into view. */
   scrollToFocusedField(): void;
-  /** Sets the caret or selection in the focused field. */
-  setFieldSelection(start: number, end: number): void;
+  /** Moves the two ends of the selection in the focused field by so many characters. */
+  moveFieldSelection(startDelta: number, endDelta: number): void;
   blurFocusedElement(): void;
   /** Copies or cuts the selection. Returns false where only the engine's own command can do that. */
   tryCopyOrCut(cut: boolean): boolean;

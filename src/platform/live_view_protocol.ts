@@ -125,26 +125,15 @@ type LiveViewRequestBody =
       modifiers: ModifierKeys;
       typedInputNumber?: number;
     }
+  /** Text that an input method is still composing, with the caret or selection inside it. */
+  | { is: "compose"; view: number; text: string; start: number; end: number; typedInputNumber?: number }
+  /** Replaces the selection or the composed text, and ends a composition. An empty text deletes it. */
+  | { is: "insert"; view: number; text: string; typedInputNumber?: number }
   /**
-   * Text that an input method is still composing, with the caret or selection inside it. `replace`: the part of the
-   * field's value that this text replaces, e.g. when a finished word is edited again.
+   * Moves the two ends of the selection in the focused field by so many characters; the same number moves a caret. The
+   * client may not yet know how the web page has reformatted the field, and thus which positions its text has there.
    */
-  | {
-      is: "compose";
-      view: number;
-      text: string;
-      start: number;
-      end: number;
-      replace?: { start: number; end: number };
-      typedInputNumber?: number;
-    }
-  /**
-   * Inserts a text and ends a composition. The text replaces the selection or the range `replace`. An empty text
-   * deletes it.
-   */
-  | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; typedInputNumber?: number }
-  /** Moves the caret or selection in the focused field. */
-  | { is: "caret"; view: number; start: number; end: number; typedInputNumber?: number }
+  | { is: "caret"; view: number; startDelta: number; endDelta: number; typedInputNumber?: number }
   /** Removes the focus from the web page's field, as the user has left the page. The page may already be paused. */
   | { is: "blur"; view: number }
   /**

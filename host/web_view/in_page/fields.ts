@@ -14,7 +14,7 @@ export function reportFieldsAndCreateFunctions(
   PageFunctionsCalledByHost,
   | "reportFieldsAndSelection"
   | "scrollToFocusedField"
-  | "setFieldSelection"
+  | "moveFieldSelection"
   | "blurFocusedElement"
   | "pasteOrReturnHostStep"
 > & {
@@ -250,8 +250,11 @@ export function reportFieldsAndCreateFunctions(
       scheduleFocusReport();
       scheduleFieldsReport();
     },
-    setFieldSelection(start, end) {
+    moveFieldSelection(startDelta, endDelta) {
       const field = getFocusedField();
+      if (!field) return;
+      const selection = describeField(field);
+      const [start, end] = [Math.max(selection.start + startDelta, 0), Math.max(selection.end + endDelta, 0)];
       if (isTextField(field)) {
         if (field.selectionStart !== null) field.setSelectionRange(start, end);
         else if (start === 0 && end >= field.value.length) field.select();
@@ -262,10 +265,9 @@ export function reportFieldsAndCreateFunctions(
         editContext.updateSelection(start, end);
         return;
       }
-      const selection = page.getSelection();
-      const node = selection?.anchorNode;
+      const node = page.getSelection()?.anchorNode;
       if (!(node instanceof Text)) return;
-      selection?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
+      page.getSelection()?.setBaseAndExtent(node, Math.min(start, node.length), node, Math.min(end, node.length));
     },
     blurFocusedElement() {
       const element = getActiveElement();

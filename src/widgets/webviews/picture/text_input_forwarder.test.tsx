@@ -44,7 +44,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState } satisfies FocusedTextField);
   expect(sentRequests).toMatchObject([
     { is: "insert", text: "Soup" },
-    { is: "caret", start: 0, end: 4 },
+    { is: "caret", startDelta: -4, endDelta: 0 },
     { key: "Enter", type: "down" },
     { key: "Enter", type: "up" },
   ]);
@@ -136,6 +136,33 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
   }
 });
 
+test("sends each letter of a composed amount once while the page reformats it, and then shows its text", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
+  onTestFinished(() => typing.dispose());
+  const reportPageText = (value: string) => {
+    const focusedState = { focus: 1, value, start: value.length, end: value.length, maxLength: null, readOnly: false };
+    typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
+    vi.advanceTimersByTime(1000);
+  };
+  typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  composeWord(hiddenField, "", "5");
+  // The page's field has the focus only now, and gets the waiting text although the word isn't complete.
+  reportPageText("");
+  composeWord(hiddenField, "", "5k");
+  reportPageText("5,000");
+  composeWord(hiddenField, "", "5k0");
+  reportPageText("50,000");
+  expect(sentRequests).toMatchObject(["5", "k", "0"].map((text) => ({ is: "insert", text })));
+  expect(hiddenField.value).toBe("5k0");
+  dispatchEvent(hiddenField, "compositionend", { data: "5k0" });
+  vi.advanceTimersByTime(1000);
+  expect([hiddenField.value, sentRequests.length]).toEqual(["50,000", 3]);
+});
+
 test("deletes only the composed word, not the text before it", () => {
   const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
@@ -169,10 +196,9 @@ test("writes and corrects words in later lines of an editor", () => {
   expect(sentRequests).toMatchObject([
     { is: "compose", text: "yuo" },
     { is: "insert", text: "yuo" },
-    { is: "caret", start: 4, end: 7 },
+    { is: "caret", startDelta: -3, endDelta: 0 },
     { is: "compose", text: "you" },
   ]);
-  expect(sentRequests.filter((request) => "replace" in request)).toEqual([]);
 });
 
 test("uses the hidden password field only while a password field of the page has the focus", () => {

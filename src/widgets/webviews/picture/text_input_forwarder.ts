@@ -8,7 +8,7 @@ import type {
 import { getShortcutKey } from "../../../utils/shortcut_keys.ts";
 import { isTextField } from "../../../utils/text_field.ts";
 import type { RequestWithoutLiveViewNumber } from "./picture_connection.ts";
-import { findTextChange } from "./typed_text.ts";
+import { findTextChange, type TextChange } from "./typed_text.ts";
 
 type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
 type SendRequest = (request: RequestWithoutLiveViewNumber) => void;
@@ -55,14 +55,14 @@ export class TextInputForwarder {
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /**
-   * Where the composed word starts in the hidden field; null until the word has been sent to the page as a composition.
-   * That happens only in editors. Other fields get each change of the word as typed text, as their page may reformat it,
-   * e.g. "5k" to "5,000". That would end a composition there unnoticed, and the page would get the word again.
+   * Where the composed word starts in the hidden field. Null: the page has no composition. Only editors get one. Other
+   * fields get each change of the word as typed text: their page may reformat it, e.g. "5k" to "5,000", which would end
+   * a composition unnoticed, and the page would get the word again.
    */
-  private _startPositionOfSentComposition: { index: number } | null = null;
+  private _sentCompositionStart: number | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
-  private _delayedSyncFromPageTimer = 0;
+  private _delayedSyncTimer = 0;
   /**
    * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
    * none.
@@ -102,7 +102,7 @@ export class TextInputForwarder {
       input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
-        this._startPositionOfSentComposition = null;
+        this._sentCompositionStart = null;
       });
       input.addEventListener("compositionupdate", (event) => {
         this._composedText = (event as CompositionEvent).data;
@@ -128,7 +128,7 @@ export class TextInputForwarder {
   }
 
   dispose() {
-    window.clearTimeout(this._delayedSyncFromPageTimer);
+    window.clearTimeout(this._delayedSyncTimer);
     window.clearTimeout(this._pageFocusWaitTimer);
     document.removeEventListener("selectionchange", this._onCaretMove);
     this._textArea.remove();
@@ -253,17 +253,13 @@ export class TextInputForwarder {
     window.clearTimeout(this._pageFocusWaitTimer);
     this._pageFocusWaitTimer = 0;
     const { value: typedText, selectionStart, selectionEnd } = this._activeHiddenInput;
-    const { value, start, end } = field;
-    const caret = {
-      start: start + (selectionStart ?? typedText.length),
-      end: start + (selectionEnd ?? typedText.length),
-    };
-    if (typedText === "") this._setHiddenFieldTextAndCaret(value, start, end);
+    if (typedText === "") this._setHiddenFieldTextAndCaret(field.value, field.start, field.end);
     else {
-      this._setHiddenFieldTextAndCaret(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
+      this._lastHiddenFieldText = typedText;
+      this._lastHiddenFieldCaret = { start: typedText.length, end: typedText.length };
       this._lastTypedAt = performance.now();
       this._sendTypedInput({ is: "insert", text: typedText });
-      if (caret.start !== start + typedText.length) this._sendTypedInput({ is: "caret", ...caret });
+      this._selectInPage(selectionStart ?? typedText.length, selectionEnd ?? typedText.length);
     }
     for (const press of this._waitingKeyPressSenders.splice(0)) press();
   }
@@ -278,8 +274,10 @@ export class TextInputForwarder {
     const { value } = this._activeHiddenInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._startPositionOfSentComposition) this._sendTypedInput({ is: "insert", text: this._composedText });
-    this._startPositionOfSentComposition = null;
+    if (this._sentCompositionStart !== null) this._sendTypedInput({ is: "insert", text: this._composedText });
+    this._sentCompositionStart = null;
+    // Accepts the page's next text at once, as the touched button may change it, e.g. send a chat message.
+    this._lastTypedAt = 0;
     if (!this._pageFocusWaitTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenFieldTextAndCaret("", 0, 0);
@@ -313,7 +311,7 @@ export class TextInputForwarder {
     }
     if (this._pageFocusWaitTimer) {
       // Sends the waiting text only to the tapped field. The former field may still report a last change.
-      if (this._isTappedField(field) && !this._composedText) this._sendWaitingTextAndKeys(field);
+      if (this._isTappedField(field)) this._sendWaitingTextAndKeys(field);
       return;
     }
     if (previousField?.focus !== field.focus) {
@@ -326,21 +324,23 @@ export class TextInputForwarder {
     }
     // The page may have scrolled.
     this._moveHiddenFieldTo(field);
-    window.clearTimeout(this._delayedSyncFromPageTimer);
+    window.clearTimeout(this._delayedSyncTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (typedInputNumber < this._lastSentTypedInputNumber) return;
+    // Waits until a composed word is complete. An input method that doesn't notice at once that its word is gone would
+    // write it a second time.
+    if (this._composedText && this._lastTypedAt > 0) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
-    const isSameText = field.value === this._lastHiddenFieldText;
-    // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
-    // count, although the hidden field may still compose it.
-    if ((this._composedText && this._startPositionOfSentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
-      this._delayedSyncFromPageTimer = window.setTimeout(
-        () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedTypedInputNumber),
-        Math.max(staleTextWaitMs, 50),
-      );
-    } else if (!isSameText || staleTextWaitMs <= 0) {
-      this._setHiddenFieldTextAndCaret(field.value, field.start, field.end);
-    }
+    if (staleTextWaitMs <= 0) this._setHiddenFieldTextAndCaret(field.value, field.start, field.end);
+    else if (field.value !== this._lastHiddenFieldText) this._scheduleSync(staleTextWaitMs);
+  }
+
+  private _scheduleSync(delayMs: number) {
+    window.clearTimeout(this._delayedSyncTimer);
+    this._delayedSyncTimer = window.setTimeout(
+      () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedTypedInputNumber),
+      delayMs,
+    );
   }
 
   /**
@@ -392,7 +392,7 @@ export class TextInputForwarder {
     this._lastHiddenFieldText = text;
     this._lastHiddenFieldCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
-    this._startPositionOfSentComposition = null;
+    this._sentCompositionStart = null;
     const input = this._activeHiddenInput;
     if (input.value !== text) {
       // Ends the composition here, as not every browser reports its end when the text is replaced.
@@ -404,18 +404,19 @@ export class TextInputForwarder {
   }
 
   private _onCaretMove = () => {
-    if (!this._hasFocus || this._startPositionOfSentComposition || !this._pageField) return;
+    if (!this._hasFocus || this._sentCompositionStart !== null || !this._pageField) return;
     const input = this._activeHiddenInput;
-    const start = input.selectionStart ?? 0;
-    const end = input.selectionEnd ?? 0;
-    if (
-      input.value !== this._lastHiddenFieldText ||
-      (start === this._lastHiddenFieldCaret.start && end === this._lastHiddenFieldCaret.end)
-    )
-      return;
-    this._lastHiddenFieldCaret = { start, end };
-    this._sendTypedInput({ is: "caret", start, end });
+    if (input.value === this._lastHiddenFieldText)
+      this._selectInPage(input.selectionStart ?? 0, input.selectionEnd ?? 0);
   };
+
+  /** Moves the page's caret or selection to this range of the hidden field, unless it is there already. */
+  private _selectInPage(start: number, end: number) {
+    const startDelta = start - this._lastHiddenFieldCaret.start;
+    const endDelta = end - this._lastHiddenFieldCaret.end;
+    this._lastHiddenFieldCaret = { start, end };
+    if (startDelta || endDelta) this._sendTypedInput({ is: "caret", startDelta, endDelta });
+  }
 
   private _onInput(event: InputEvent) {
     if (this._pageFocusWaitTimer) return;
@@ -423,74 +424,53 @@ export class TextInputForwarder {
     const caret = input.selectionStart ?? input.value.length;
     const previousText = this._lastHiddenFieldText;
     const textChange = findTextChange(previousText, input.value, caret);
-    const previousCaret = this._lastHiddenFieldCaret;
     this._lastHiddenFieldText = input.value;
-    if (textChange) this._lastHiddenFieldCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (
-      event.isComposing &&
-      this._pageField?.type === "content" &&
-      (this._composedText || this._startPositionOfSentComposition)
-    ) {
-      this._sendComposition(previousText, previousCaret, caret);
-      return;
-    }
-    if (!textChange) return;
-    const { text, replacedRange: replace } = textChange;
-    const isAtCaret = replace.start === previousCaret.start && replace.end === previousCaret.end;
-    if (
-      text === "" &&
-      previousCaret.start === previousCaret.end &&
-      replace.end === previousCaret.end &&
-      replace.end - replace.start === 1
-    ) {
+    const isComposing = event.isComposing && (this._composedText !== "" || this._sentCompositionStart !== null);
+    if (isComposing && this._pageField?.type === "content") this._sendComposition(previousText, caret);
+    else if (textChange) this._sendTextChange(textChange);
+    else return;
+    this._lastHiddenFieldCaret = { start: caret, end: input.selectionEnd ?? caret };
+  }
+
+  private _sendTextChange({ text, replacedRange }: TextChange) {
+    const { start, end } = this._lastHiddenFieldCaret;
+    const isAtCaret = replacedRange.start === start && replacedRange.end === end;
+    if (text === "" && start === end && replacedRange.end === end && replacedRange.end - replacedRange.start === 1) {
       this._sendKeyPress("Backspace", "Backspace", 8);
     } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
     } else {
-      this._sendTypedInput(isAtCaret ? { is: "insert", text } : { is: "insert", text, replace });
+      this._selectInPage(replacedRange.start, replacedRange.end);
+      this._sendTypedInput({ is: "insert", text });
     }
   }
 
-  private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
+  private _sendComposition(previousText: string, caret: number) {
     const text = this._composedText;
-    const value = this._activeHiddenInput.value;
-    if (this._startPositionOfSentComposition) {
-      const at = Math.min(Math.max(caret - this._startPositionOfSentComposition.index, 0), text.length);
-      this._sendTypedInput({ is: "compose", text, start: at, end: at });
-      return;
+    const { value } = this._activeHiddenInput;
+    if (this._sentCompositionStart === null) {
+      // Finds the start of the composed word. The caret is usually at its end, but may be inside a word that is edited
+      // again.
+      let start = caret - text.length;
+      if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
+      this._sentCompositionStart = start;
+      this._selectInPage(start, start + text.length - (value.length - previousText.length));
     }
-    // Finds the start of the composed word. The caret is usually at its end, but may be inside a word that is edited
-    // again.
-    let start = caret - text.length;
-    if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
-    this._startPositionOfSentComposition = { index: start };
-    const replace = { start, end: start + text.length - (value.length - before.length) };
-    const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
-    if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
-    else if (this._pageField?.type !== "content") this._sendTypedInput({ ...compose, replace });
-    else {
-      // Selects the word first. In an editor, the engine counts positions from the beginning, but only the text around
-      // the caret is known here.
-      this._sendTypedInput({ is: "caret", ...replace });
-      this._sendTypedInput(compose);
-    }
+    const caretInText = Math.min(Math.max(caret - this._sentCompositionStart, 0), text.length);
+    this._sendTypedInput({ is: "compose", text, start: caretInText, end: caretInText });
   }
 
   private _onCompositionEnd(text: string) {
-    if (this._pageFocusWaitTimer) {
-      this._composedText = "";
-      if (this._pageField && this._isTappedField(this._pageField)) this._sendWaitingTextAndKeys(this._pageField);
-      return;
-    }
     // Skips an empty composition, which has already ended in the page.
-    if (this._startPositionOfSentComposition && (text || this._composedText))
+    if (this._sentCompositionStart !== null && (text || this._composedText))
       this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
-    this._startPositionOfSentComposition = null;
+    this._sentCompositionStart = null;
     this._lastHiddenFieldText = this._activeHiddenInput.value;
     this._lastTypedAt = performance.now();
+    this._scheduleSync(maxPageTextLagMs);
   }
 
   private get _isCaretAtStart() {

@@ -1,5 +1,5 @@
 /** A change of a field's text: `text` replaces the range `replacedRange` of the old text. */
-interface TextChange {
+export interface TextChange {
   text: string;
   replacedRange: { start: number; end: number };
 }
