@@ -101,6 +101,8 @@ export function reportFieldsAndCreateFunctions(
     setTimeout(() => {
       isReportScheduled = false;
       reportFields();
+      // Reports the new position of the focused field after scrolling. The app's toasts avoid it.
+      if (getFocusedField()) reportFocus();
     }, 200);
   };
   for (const event of ["load", "scroll", "resize", "click", "transitionend", "focusin", "visibilitychange"] as const) {

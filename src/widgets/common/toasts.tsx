@@ -145,6 +145,13 @@ const moveAnimationMs = 200;
  */
 const uncoveredSelector = `.MuiDialogActions-root, :is(.MuiDialog-root, .k-question, .k-picture) :is(input, textarea):focus:not([inputmode=none]), ${getLayoutPartSelector("uncoveredButtons")}`;
 
+/**
+ * Returns whether toasts of this height fit between the web page's upper edge and its focused field. Above a very tall
+ * field they would cover the browser's buttons, so they cover the end of the field instead.
+ */
+const hasRoomAboveInPage = (field: Element, height: number) =>
+  field.getBoundingClientRect().top - height >= field.closest(".k-picture")!.getBoundingClientRect().top;
+
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {
   // Doesn't move a button that the user is pressing. The press takes the focus from a dialog's field.
@@ -162,6 +169,7 @@ function moveAboveButtons(stack: HTMLElement) {
   const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
     // Skips hidden elements, such as the filter sheet of a covered page.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
+    .filter((one) => !one.closest(".k-picture") || hasRoomAboveInPage(one, height))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
