@@ -67,7 +67,10 @@ export class FileTransfers {
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
   private _previousOrphanedDownloadIds = new Set<string>();
-  /** The documents that servers have sent last, as some of them turn out to be downloads. URLs have no fragment. */
+  /**
+   * The last documents that servers have sent, to look up the type of a download, which the engine doesn't report. URLs
+   * have no fragment.
+   */
   private _lastDocuments: { url: string; mime: string }[] = [];
 
   constructor(context: HostContext, chromium: Chromium) {
