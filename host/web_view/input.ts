@@ -59,7 +59,7 @@ export class PageInput {
   gestureNumber = 0;
   private _isGestureCancelled = false;
   /** The document with the focused field, and the document with the open list or picker. */
-  focusedWorld: JavaScriptWorld | undefined;
+  focusedFieldWorld: JavaScriptWorld | undefined;
   openPickerWorld: JavaScriptWorld | undefined;
   private readonly _page: Page;
   private readonly _engineClipboardInfo: { plainTextOfFormattedCopy: string };
@@ -255,10 +255,10 @@ export class PageInput {
         else this._wrapInKeyEvents(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
-        await page.callPageScript("moveFieldSelection", [request.startDelta, request.endDelta], this.focusedWorld);
+        await page.callPageScript("moveFieldSelection", [request.startDelta, request.endDelta], this.focusedFieldWorld);
         return;
       case "blur":
-        await page.callPageScript("blurFocusedElement", [], this.focusedWorld);
+        await page.callPageScript("blurFocusedElement", [], this.focusedFieldWorld);
         return;
       case "select": {
         const { world, point } = await page.pictureToPressedFramePoint(request.x, request.y);
@@ -266,15 +266,18 @@ export class PageInput {
         return;
       }
       case "selectAll":
-        await page.callPageScript("selectAll", [], this.focusedWorld ?? page.pressedSubframeWorld);
+        await page.callPageScript("selectAll", [], this.focusedFieldWorld ?? page.pressedSubframeWorld);
         return;
       case "unselect":
-        await page.callPageScript("clearSelection", [], this.focusedWorld ?? page.pressedSubframeWorld);
+        await page.callPageScript("clearSelection", [], this.focusedFieldWorld ?? page.pressedSubframeWorld);
         return;
       case "copy":
         if (
-          (await page.callPageScript("tryCopyOrCut", [request.cut], this.focusedWorld ?? page.pressedSubframeWorld)) ===
-          false
+          (await page.callPageScript(
+            "tryCopyOrCut",
+            [request.cut],
+            this.focusedFieldWorld ?? page.pressedSubframeWorld,
+          )) === false
         )
           await this._runClipboardCommand(request.cut ? "cut" : "copy");
         return;
@@ -291,7 +294,7 @@ export class PageInput {
     const pasteResult = await this._page.callPageScript(
       "pasteOrReturnHostStep",
       [text, htmlToPaste],
-      this.focusedWorld,
+      this.focusedFieldWorld,
     );
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;

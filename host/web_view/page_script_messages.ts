@@ -13,7 +13,7 @@ export interface DocumentPositionAndScale {
 }
 
 /** How far an element has moved since the picture that the user saw, in CSS pixels. */
-export interface ElementShift {
+export interface ElementMovement {
   dx: number;
   dy: number;
   /** Name and kind of the element, to recognise an equal one in the next document. Missing: there is no element. */
@@ -103,7 +103,7 @@ export interface PageFunctionsCalledByHost {
    * page looked like each of them. Returns how far the element has moved since. "missed": it is gone, covered or
    * replaced. "scrolls": the page is still scrolling it.
    */
-  findPressedElementShift(x: number, y: number, timeSpans: TimeSpan[]): ElementShift | "scrolls" | "missed";
+  findPressedElementMovement(x: number, y: number, timeSpans: TimeSpan[]): ElementMovement | "scrolls" | "missed";
   /**
    * Accepts presses that the host can't check because the page is navigating. Called once the user sees the document, so
    * that they can be meant for it.
@@ -113,7 +113,7 @@ export interface PageFunctionsCalledByHost {
    * Accepts the next press at this point, even in a document that the user hasn't seen yet, if an element with this
    * description lies there.
    */
-  acceptPressOnEqualElement(x: number, y: number, elementDescription: string): ElementShift | "missed";
+  acceptPressOnEqualElement(x: number, y: number, elementDescription: string): ElementMovement | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
    * finger is on a text field. `isHandledByApp`: a menu opens or text was selected, so the web page gets no more

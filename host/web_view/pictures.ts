@@ -283,7 +283,7 @@ class PictureConnection {
       previousLivePage?.pressQueue ??
       new PressQueue(
         (request) => inputHandler.sendRequest(request),
-        (x, y, seen, sentAt) => this._pressCheck.findPressedElementShift(page, x, y, seen, sentAt),
+        (x, y, seen, sentAt) => this._pressCheck.findPressedElementMovement(page, x, y, seen, sentAt),
         // The client may show the same page under another number by then.
         (reason) =>
           this._sendEvent({

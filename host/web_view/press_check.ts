@@ -1,7 +1,7 @@
 import type { SeenPictureAndDocumentNumbers } from "../../src/platform/live_view_protocol.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { Page } from "./page.ts";
-import { noElementShift, type PressShiftOrMiss } from "./press_queue.ts";
+import { noElementMovement, type PressMovementOrMiss } from "./press_queue.ts";
 import type { SentPictureHistory, TimeSpan } from "./sent_pictures.ts";
 
 /**
@@ -28,44 +28,44 @@ export class PressCheck {
   }
 
   /** Returns how far the element that the user saw at this point has moved since, or why the press doesn't count. */
-  async findPressedElementShift(
+  async findPressedElementMovement(
     page: Page,
     x: number,
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
     pressSentAt: number | undefined,
-  ): Promise<PressShiftOrMiss> {
+  ): Promise<PressMovementOrMiss> {
     if (!seen?.picture || page.navigation.isAppOpeningOtherAddress) return "missed";
     const timeSpans = this._history.getTimeSpansOfSeenPictures(seen.picture, pressSentAt);
     const isSeenDocument = () => seen.document === page.navigation.documentNumber;
-    let shiftOrMiss: PressShiftOrMiss | undefined;
+    let movementOrMiss: PressMovementOrMiss | undefined;
     if (timeSpans.length > 0 && isSeenDocument())
-      shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
-    if (!shiftOrMiss || !isSeenDocument()) shiftOrMiss = await this._findShiftOfRepeatedPress(page, x, y);
+      movementOrMiss = await this._findMovementInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
+    if (!movementOrMiss || !isSeenDocument()) movementOrMiss = await this._findMovementOfRepeatedPress(page, x, y);
     if (page.navigation.isAppOpeningOtherAddress) return "missed";
-    if (typeof shiftOrMiss === "object" && shiftOrMiss.elementDescription) {
-      const { elementDescription } = shiftOrMiss;
+    if (typeof movementOrMiss === "object" && movementOrMiss.elementDescription) {
+      const { elementDescription } = movementOrMiss;
       this._lastPress = { page, url: page.navigation.url, x, y, elementDescription };
     }
-    return shiftOrMiss;
+    return movementOrMiss;
   }
 
-  private async _findShiftInSeenDocument(
+  private async _findMovementInSeenDocument(
     page: Page,
     x: number,
     y: number,
     timeSpans: TimeSpan[],
-  ): Promise<PressShiftOrMiss | undefined> {
+  ): Promise<PressMovementOrMiss | undefined> {
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
-    if (page.navigation.state === "waiting" || !page.hasPageScripts) return noElementShift;
-    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, timeSpans]);
+    if (page.navigation.state === "waiting" || !page.hasPageScripts) return noElementMovement;
+    const movementOrMissPromise = page.callPageScript("findPressedElementMovement", [x, y, timeSpans]);
     const timeoutError = new Error("The page is busy");
-    return withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
+    return withTimeout(movementOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      if (page.navigation.state === "waiting") return noElementShift;
-      return withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError).catch((laterError) => {
+      if (page.navigation.state === "waiting") return noElementMovement;
+      return withTimeout(movementOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError).catch((laterError) => {
         if (laterError !== timeoutError) throw laterError;
         return "busy";
       });
@@ -77,7 +77,7 @@ export class PressCheck {
    * reloaded, and an equal element lies at the same place. Players click many times in a row on buttons that reload the
    * page.
    */
-  private async _findShiftOfRepeatedPress(page: Page, x: number, y: number): Promise<PressShiftOrMiss> {
+  private async _findMovementOfRepeatedPress(page: Page, x: number, y: number): Promise<PressMovementOrMiss> {
     const lastPress = this._lastPress;
     if (lastPress?.page !== page || Math.hypot(x - lastPress.x, y - lastPress.y) > maxRepeatedPressDistance)
       return "missed";
@@ -86,13 +86,13 @@ export class PressCheck {
       const isPainted = page.navigation.documentFirstPaintedAt !== undefined;
       // A navigating page answers only from its next document.
       if (page.navigation.state !== "waiting") {
-        const shiftOrMiss = await withTimeout(
+        const movementOrMiss = await withTimeout(
           page.callPageScript("acceptPressOnEqualElement", [x, y, lastPress.elementDescription]),
           pressCheckTimeoutMs,
           new Error("The page is busy"),
         ).catch(() => undefined);
-        if (typeof shiftOrMiss === "object") return shiftOrMiss;
-        if (isPainted && shiftOrMiss === "missed") break;
+        if (typeof movementOrMiss === "object") return movementOrMiss;
+        if (isPainted && movementOrMiss === "missed") break;
       }
       await new Promise((done) => setTimeout(done, reloadedPageCheckIntervalMs));
     }

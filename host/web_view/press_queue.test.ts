@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
+import { type PressMovementOrMiss, PressQueue } from "./press_queue.ts";
 
 /** Records what `PressQueue` passes on. The test provides the result of the check for each press. */
-function createPressQueue(checkResults: Promise<PressShiftOrMiss>[]) {
+function createPressQueue(checkResults: Promise<PressMovementOrMiss>[]) {
   const results: string[] = [];
   const pressQueue = new PressQueue(
     (request) => {
@@ -26,7 +26,7 @@ function createPressQueue(checkResults: Promise<PressShiftOrMiss>[]) {
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 
 test("delays a press and the text typed after it until it is checked, but never a finger that scrolls", async () => {
-  let judge: (shiftOrMiss: PressShiftOrMiss) => void = () => undefined;
+  let judge: (movementOrMiss: PressMovementOrMiss) => void = () => undefined;
   const { results, pressQueue, tapOrSwipe } = createPressQueue([
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),

@@ -1,18 +1,18 @@
 import type { LiveViewRequest, SeenPictureAndDocumentNumbers } from "../../src/platform/live_view_protocol.ts";
-import type { ElementShift } from "./page_script_messages.ts";
+import type { ElementMovement } from "./page_script_messages.ts";
 
 type TouchOrMouseRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**
  * How far the pressed element has moved since the picture that the user saw. "scrolls": the press only stops a
  * scrolling page and taps nothing. "missed": the element that the user saw is gone. "busy": the page didn't respond.
  */
-export type PressShiftOrMiss = ElementShift | PressWithoutEffect;
+export type PressMovementOrMiss = ElementMovement | PressWithoutEffect;
 export type PressWithoutEffect = "scrolls" | "missed" | "busy";
 
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
   delayedInput: (TouchOrMouseRequest | (() => void))[];
-  shiftOrMissIfKnown: PressShiftOrMiss | undefined;
+  movementOrMissIfKnown: PressMovementOrMiss | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
   maxFingerDistanceSoFar: number;
@@ -26,13 +26,13 @@ const maxTapDistance = 10;
  * if it moved less.
  */
 const maxFingerMoveOfEngineTap = 25;
-export const noElementShift: ElementShift = { dx: 0, dy: 0 };
+export const noElementMovement: ElementMovement = { dx: 0, dy: 0 };
 
 const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
 const isFirstTouchStart = ({ type, points }: Extract<TouchOrMouseRequest, { is: "touch" }>) =>
   type === "start" && points.length === 1;
 
-function shiftRequestPoints(request: TouchOrMouseRequest, { dx, dy }: ElementShift): TouchOrMouseRequest {
+function moveRequestPoints(request: TouchOrMouseRequest, { dx, dy }: ElementMovement): TouchOrMouseRequest {
   if (request.is === "mouse") return { ...request, x: request.x + dx, y: request.y + dy };
   return { ...request, points: request.points.map((point) => ({ ...point, x: point.x + dx, y: point.y + dy })) };
 }
@@ -43,26 +43,26 @@ function shiftRequestPoints(request: TouchOrMouseRequest, { dx, dy }: ElementShi
  */
 export class PressQueue {
   private readonly _sendToPage: (request: TouchOrMouseRequest) => void;
-  private readonly _findPressedElementShift: (
+  private readonly _findPressedElementMovement: (
     x: number,
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
     sentAt: number | undefined,
-  ) => Promise<PressShiftOrMiss>;
+  ) => Promise<PressMovementOrMiss>;
   /** Called for each press that tapped nothing. */
   private readonly _onPressWithoutEffect: (reason: PressWithoutEffect) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
-  lastPressShiftOrMissPromise: Promise<PressShiftOrMiss> = Promise.resolve(noElementShift);
+  lastPressMovementOrMissPromise: Promise<PressMovementOrMiss> = Promise.resolve(noElementMovement);
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
-    findPressedElementShift: PressQueue["_findPressedElementShift"],
+    findPressedElementMovement: PressQueue["_findPressedElementMovement"],
     onPressWithoutEffect: PressQueue["_onPressWithoutEffect"],
   ) {
     this._sendToPage = sendToPage;
-    this._findPressedElementShift = findPressedElementShift;
+    this._findPressedElementMovement = findPressedElementMovement;
     this._onPressWithoutEffect = onPressWithoutEffect;
   }
 
@@ -88,18 +88,23 @@ export class PressQueue {
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        shiftOrMissIfKnown: undefined,
+        movementOrMissIfKnown: undefined,
         startPoint: point,
         maxFingerDistanceSoFar: 0,
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen, request.sentAt);
-      const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
-        press.shiftOrMissIfKnown = shiftOrMiss;
+      this.lastPressMovementOrMissPromise = this._findPressedElementMovement(
+        point.x,
+        point.y,
+        request.seen,
+        request.sentAt,
+      );
+      const onJudged = (movementOrMiss: PressMovementOrMiss) => {
+        press.movementOrMissIfKnown = movementOrMiss;
         this._processQueue();
       };
-      this.lastPressShiftOrMissPromise.then(onJudged, () => onJudged("missed"));
+      this.lastPressMovementOrMissPromise.then(onJudged, () => onJudged("missed"));
     } else if (this._presses.length === 0) this._sendToPage(request);
     this._processQueue();
   }
@@ -114,18 +119,18 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { shiftOrMissIfKnown, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
-      const isDropped = shiftOrMissIfKnown === "missed" || shiftOrMissIfKnown === "busy";
-      if (maxFingerDistanceSoFar > maxTapDistance || (shiftOrMissIfKnown !== undefined && !isDropped)) {
+      const { movementOrMissIfKnown, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      const isDropped = movementOrMissIfKnown === "missed" || movementOrMissIfKnown === "busy";
+      if (maxFingerDistanceSoFar > maxTapDistance || (movementOrMissIfKnown !== undefined && !isDropped)) {
         for (const one of delayedInput.splice(0))
-          typeof one === "function" ? one() : this._sendToPage(this._getShiftedOrCancelledRequest(one, press));
-        if (hasEnded && shiftOrMissIfKnown === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
-          this._onPressWithoutEffect(shiftOrMissIfKnown);
+          typeof one === "function" ? one() : this._sendToPage(this._getMovedOrCancelledRequest(one, press));
+        if (hasEnded && movementOrMissIfKnown === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+          this._onPressWithoutEffect(movementOrMissIfKnown);
       } else if (isDropped) {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressWithoutEffect(shiftOrMissIfKnown);
+        if (hasEnded) this._onPressWithoutEffect(movementOrMissIfKnown);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();
@@ -135,11 +140,11 @@ export class PressQueue {
   /**
    * Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended.
    */
-  private _getShiftedOrCancelledRequest(
+  private _getMovedOrCancelledRequest(
     request: TouchOrMouseRequest,
-    { shiftOrMissIfKnown, maxFingerDistanceSoFar }: QueuedPress,
+    { movementOrMissIfKnown, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {
-    if (typeof shiftOrMissIfKnown === "object") return shiftRequestPoints(request, shiftOrMissIfKnown);
+    if (typeof movementOrMissIfKnown === "object") return moveRequestPoints(request, movementOrMissIfKnown);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;

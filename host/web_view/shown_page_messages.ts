@@ -53,18 +53,18 @@ export class ShownPageMessages {
 
   async handleLongPress({ x, y }: LongPressRequest) {
     const { page, inputHandler, pressQueue, clientViewNumber: view } = this._options;
-    const shiftOrMiss = await pressQueue.lastPressShiftOrMissPromise;
-    if (typeof shiftOrMiss === "string") return;
-    const { world, point } = await page.pictureToPressedFramePoint(x + shiftOrMiss.dx, y + shiftOrMiss.dy);
-    const { gestureNumber, focusedWorld } = inputHandler;
+    const movementOrMiss = await pressQueue.lastPressMovementOrMissPromise;
+    if (typeof movementOrMiss === "string") return;
+    const { world, point } = await page.pictureToPressedFramePoint(x + movementOrMiss.dx, y + movementOrMiss.dy);
+    const { gestureNumber, focusedFieldWorld } = inputHandler;
     const longPressResult = await page.callPageScript("selectWordOrDescribeLink", point, world);
     if (!longPressResult) return;
     const { hit, editable, isHandledByApp } = longPressResult;
     if (isHandledByApp) inputHandler.cancelTouch(gestureNumber);
-    const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
+    const isFocusInOtherDocument = focusedFieldWorld && focusedFieldWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
     if (isFocusInOtherDocument && isHandledByApp && hit.type === 0 && !editable)
-      await page.callPageScript("blurFocusedElement", [], focusedWorld);
+      await page.callPageScript("blurFocusedElement", [], focusedFieldWorld);
     this._options.sendEvent({ is: "held", view, hit, editable, takes: isHandledByApp });
   }
 
@@ -85,7 +85,7 @@ export class ShownPageMessages {
    */
   private _reportLostFocusAndSelection() {
     const { inputHandler, clientViewNumber: view, sendEvent } = this._options;
-    inputHandler.focusedWorld = undefined;
+    inputHandler.focusedFieldWorld = undefined;
     inputHandler.openPickerWorld = undefined;
     inputHandler.onAllTypingHandled = undefined;
     sendEvent({ is: "focus", view, field: null });
@@ -108,7 +108,7 @@ export class ShownPageMessages {
         if (!this._options.isPageScrolledDown()) sendEvent({ is: "pull", view });
         return;
       case "focus": {
-        inputHandler.focusedWorld = message.field ? world : undefined;
+        inputHandler.focusedFieldWorld = message.field ? world : undefined;
         const reportFocus = () =>
           sendEvent({ ...message, view, typedInputNumber: inputHandler.lastHandledTypedInputNumber });
         // Repeats the message when all typed input is handled, as the page may report the focus before the engine

@@ -6,14 +6,14 @@ import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
  * Drops presses that would hit another element than the user saw. Before each press, the host calls
- * `findPressedElementShift` to find the element that the user's picture showed at that point. After that check, the
+ * `findPressedElementMovement` to find the element that the user's picture showed at that point. After that check, the
  * page may still put another element there, so each press is checked again until its click.
  */
 export function installWrongElementTapGuard(
   { sendMessage, listen, toDocumentPoint, unclobber }: HostPageScriptHelpers,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
   acceptNextPress: () => void,
-): Pick<PageFunctionsCalledByHost, "findPressedElementShift" | "acceptPressOnEqualElement"> {
+): Pick<PageFunctionsCalledByHost, "findPressedElementMovement" | "acceptPressOnEqualElement"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -203,7 +203,7 @@ export function installWrongElementTapGuard(
   });
 
   return {
-    findPressedElementShift(x, y, timeSpans) {
+    findPressedElementMovement(x, y, timeSpans) {
       // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
       const findSeenTarget = (snapshot: LayoutSnapshot) => {
