@@ -39,7 +39,11 @@ export const entryDescriptions: Partial<Record<SettingKey, EntryDescription>> &
   },
   kuvo_blacklistedForeignStockItems: plainTexts,
   kuvo_chainWatcherPanicTargets: { id: "id", typedText: null },
-  kuvo_chatReplies: { id: null, typedText: { key: "replyText", getName: (reply) => `Reply to ${reply.get("title")}` } },
+  kuvo_chatReplies: {
+    // A chat has one draft, whose time is 0, and any number of replies that are being sent.
+    id: (reply) => [reply.get("channelUrl") ?? "", reply.get("sentAt") ?? 0],
+    typedText: { key: "replyText", getName: (reply) => `Reply to ${reply.get("title")}` },
+  },
   kuvo_eventsSave: undefined,
   kuvo_fabButtonActions: undefined,
   kuvo_filterListInWars: plainTexts,

@@ -23,7 +23,7 @@ export const defaultAccountSettings = {
   kuvo_apiKeyRejected: false,
   kuvo_attackSeries: "",
   kuvo_awardsAllowed: false,
-  kuvo_chatReplies: "{}",
+  kuvo_chatReplies: "[]",
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,
   kuvo_eventsSave: emptyList,

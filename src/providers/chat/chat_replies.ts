@@ -19,161 +19,172 @@ interface AnsweredMessage {
 }
 
 export interface ChatReply extends AnsweredMessage {
+  channelUrl: string;
   replyText: string;
   /**
-   * "typing": the reply's dialog is open, or was when a client ended. "unconfirmed": the chat hasn't confirmed the reply,
-   * which may have arrived. "put aside": the user has closed the dialog and knows that the reply isn't sent.
+   * Drafts, of which each chat has one at most, are "typing" or "put aside". "typing": the reply's dialog is open, or was
+   * when a client ended. "put aside": the user knows that the reply isn't sent.
+   *
+   * Sent replies are "sending" until the chat answers, or "unconfirmed" if it hasn't confirmed the reply, which may have
+   * arrived.
    */
-  state: "typing" | "sending" | "unconfirmed" | "put aside";
-  /** When the user last sent the reply, in epoch milliseconds; 0 if never. */
+  state: "typing" | "put aside" | "sending" | "unconfirmed";
+  /** When the user last sent the reply, in epoch milliseconds; 0 for drafts. */
   sentAt: number;
 }
 
 const isBlank = ({ replyText }: ChatReply) => replyText.trim() === "";
+const isDraft = ({ state }: ChatReply) => state === "typing" || state === "put aside";
 const findReplyDialog = (channelUrl: string) =>
   the("Navigation").dialogs.find(
     ({ name, props }) => name === "ChatReplyDialog" && "channelUrl" in props && props.channelUrl === channelUrl,
   );
 
 /**
- * The user's replies to chat messages, one for each chat. `ChatReplyDialog` shows them. Each is stored as a setting from
- * the first letter until the chat has confirmed it, so that the user can go on writing after a reload or on another
- * device.
+ * The user's replies to chat messages: a draft for each chat, which `ChatReplyDialog` shows, and the replies that the
+ * chat hasn't confirmed yet. All are stored as a setting from the first letter until they are confirmed, so that the user
+ * can go on writing after a reload or on another device.
  */
 export class ChatReplies {
-  private _repliesByChannelUrl: Readonly<Record<string, ChatReply>> = {};
+  private _replies: readonly ChatReply[] = [];
   readonly #saver = new ListSaver("chat replies", () =>
-    prefs.setChatReplies(
-      writeJson(Object.fromEntries(this._typedReplies.map(([channelUrl, reply]) => [channelUrl, { ...reply }]))),
-    ),
+    prefs.setChatReplies(writeJson(this._replies.filter((one) => !isBlank(one)).map((one) => ({ ...one })))),
   );
   readonly #whenLoaded = this._load();
 
   constructor() {
-    makeAutoObservable<this, "_repliesByChannelUrl">(this, { _repliesByChannelUrl: observableRef }, { autoBind: true });
+    makeAutoObservable<this, "_replies">(this, { _replies: observableRef }, { autoBind: true });
   }
   private async _load() {
-    const storedReplies = await parseStoredJsonSavingUnreadable<Record<string, ChatReply>>(
+    const storedReplies = await parseStoredJsonSavingUnreadable<ChatReply[] | Record<string, ChatReply>>(
       "chat_replies_unreadable",
       await prefs.getChatReplies(),
     );
     runInAction(() => {
-      this._repliesByChannelUrl = storedReplies ?? {};
+      // Earlier versions have stored a single reply for each chat, by the chat's URL.
+      this._replies = Array.isArray(storedReplies)
+        ? storedReplies
+        : Object.entries(storedReplies ?? {}).map(([channelUrl, reply]) => ({ ...reply, channelUrl }));
     });
   }
 
-  getReply(channelUrl: string): ChatReply | undefined {
-    return this._repliesByChannelUrl[channelUrl];
+  getDraft(channelUrl: string): ChatReply | undefined {
+    return this._replies.find((one) => one.channelUrl === channelUrl && isDraft(one));
   }
-  private _setReply(channelUrl: string, reply: ChatReply) {
-    this._repliesByChannelUrl = { ...this._repliesByChannelUrl, [channelUrl]: reply };
+  /** Returns the state of the newest reply that the chat hasn't confirmed. Undefined: there is none. */
+  getStateOfSentReply(channelUrl: string): ChatReply["state"] | undefined {
+    return this._replies.findLast((one) => one.channelUrl === channelUrl && !isDraft(one))?.state;
+  }
+  private _setReplies(replies: readonly ChatReply[]) {
+    this._replies = replies;
     unawaited(this.#saver.saveNow(), "chat replies");
+  }
+  private _replaceReply(formerReply: ChatReply, ...replies: ChatReply[]) {
+    this._setReplies(this._replies.flatMap((one) => (one === formerReply ? replies : one)));
+  }
+  /** Replaces the chat's draft, or adds the first one. */
+  private _setDraft(draft: ChatReply) {
+    const formerDraft = this.getDraft(draft.channelUrl);
+    if (formerDraft) this._replaceReply(formerDraft, draft);
+    else this._setReplies([...this._replies, draft]);
   }
   /** Clears the replies from memory after another player has signed in, whose settings are reset. */
   forgetAll() {
-    this._repliesByChannelUrl = {};
+    this._replies = [];
   }
 
-  private get _typedReplies(): (readonly [channelUrl: string, ChatReply])[] {
-    return Object.entries(this._repliesByChannelUrl).filter(([, reply]) => !isBlank(reply));
-  }
-  /** The replies that wait until the user goes on writing, by the URL of their chat. Empty while nobody is signed in. */
-  get unsentReplies(): readonly (readonly [channelUrl: string, ChatReply])[] {
+  /** The drafts that wait until the user goes on writing. Empty while nobody is signed in. */
+  get waitingDrafts(): readonly ChatReply[] {
     if (the("UserController").playerId === 0) return [];
-    return this._typedReplies.filter(([channelUrl, { state }]) => state !== "sending" && !findReplyDialog(channelUrl));
+    return this._replies.filter((one) => isDraft(one) && !isBlank(one) && !findReplyDialog(one.channelUrl));
   }
 
   /** Opens the dialog for a reply to this message, with what the user has typed in the same chat before. */
   async openReply(channelUrl: string, { notificationId, title, body }: AnsweredMessage) {
     await this.#whenLoaded;
-    const { replyText = "", state = "typing", sentAt = 0 } = this.getReply(channelUrl) ?? {};
-    const openState = state === "put aside" ? "typing" : state;
-    this._setReply(channelUrl, { notificationId, title, body, replyText, state: openState, sentAt });
+    const { replyText = "" } = this.getDraft(channelUrl) ?? {};
+    this._setDraft({ channelUrl, notificationId, title, body, replyText, state: "typing", sentAt: 0 });
     const { dialogs, closeDialogById, openDialog } = the("Navigation");
     const openedDialog = findReplyDialog(channelUrl);
     // Opens a dialog anew that another one covers. The user would otherwise type the reply in the wrong chat.
     if (openedDialog && openedDialog !== dialogs.at(-1)) closeDialogById(openedDialog.id);
     await openDialog("ChatReplyDialog", { channelUrl });
+    const draft = this.getDraft(channelUrl);
     // After a second tap, the dialog is still open.
-    if (!findReplyDialog(channelUrl)) this._putAside(channelUrl);
+    if (draft && !findReplyDialog(channelUrl)) this._putAside(draft);
   }
   setReplyText(channelUrl: string, replyText: string) {
-    this._setReply(channelUrl, { ...this.getReply(channelUrl)!, replyText, state: "typing" });
+    this._setDraft({ ...this.getDraft(channelUrl)!, replyText });
   }
   deleteReplyText(channelUrl: string) {
-    const deletedReply = this.getReply(channelUrl)!;
-    this._setReply(channelUrl, { ...deletedReply, replyText: "" });
-    const restoreText = async () => {
-      // Keeps a text that the user has typed since, unless the chat has confirmed it.
-      await when(() => this.getReply(channelUrl)?.state !== "sending");
-      const reply = this.getReply(channelUrl);
-      // Another player has signed in.
-      if (!reply) return;
-      const { replyText, state } = deletedReply;
-      const restoredText = reply.replyText ? `${replyText.trimEnd()} ${reply.replyText}` : replyText;
-      this._setReply(channelUrl, { ...reply, replyText: restoredText, state });
-    };
-    const action = { text: "Undo", run: () => unawaited(restoreText, "deleted reply") };
+    const isSamePlayer = createSamePlayerCheck();
+    const deletedDraft = this.getDraft(channelUrl)!;
+    this.setReplyText(channelUrl, "");
+    const action = { text: "Undo", run: () => isSamePlayer() && this._returnToDraft(deletedDraft) };
     showToast({ text: "Your reply was deleted", seconds: 6, action });
   }
-
-  /** Sends a reply, and returns whether the chat has confirmed it. */
-  async sendReply(channelUrl: string): Promise<boolean> {
-    const reply = this.getReply(channelUrl);
-    // Ignores a second tap on "Send".
-    if (!reply || reply.state === "sending" || isBlank(reply)) return false;
-    const sentAt = clock.now();
-    this._setReply(channelUrl, { ...reply, state: "sending", sentAt });
-    const { sendMessageWithoutToast } = the("SendbirdController");
-    return this._handleOutcome(
-      channelUrl,
-      sendMessageWithoutToast(channelUrl, reply.replyText, reply.notificationId, sentAt),
-    );
+  /** Puts a text in front of what the user has typed in the same chat since. */
+  private _returnToDraft(reply: ChatReply) {
+    const draft = this.getDraft(reply.channelUrl) ?? { ...reply, replyText: "", state: "put aside", sentAt: 0 };
+    const replyText = isBlank(draft) ? reply.replyText : `${reply.replyText.trimEnd()} ${draft.replyText}`;
+    this._setDraft({ ...draft, replyText });
   }
-  private async _handleOutcome(channelUrl: string, outcome: Promise<boolean>): Promise<boolean> {
+
+  /** Sends the chat's draft. The user can write the next one at once. */
+  sendDraft(channelUrl: string) {
+    const draft = this.getDraft(channelUrl);
+    if (!draft || isBlank(draft)) return;
+    unawaited(this._sendReply(draft), "reply");
+    this._setDraft({ ...draft, replyText: "" });
+  }
+  private async _sendReply(reply: ChatReply) {
+    // Ignores a second tap on "Send again".
+    if (!this._replies.includes(reply)) return;
+    const sentReply: ChatReply = { ...reply, state: "sending", sentAt: clock.now() };
+    this._replaceReply(reply, sentReply);
+    const { channelUrl, replyText, notificationId, sentAt } = sentReply;
+    const { sendMessageWithoutToast } = the("SendbirdController");
+    await this._handleOutcome(sentReply, sendMessageWithoutToast(channelUrl, replyText, notificationId, sentAt));
+  }
+  private async _handleOutcome(sentReply: ChatReply, outcome: Promise<boolean>) {
     const isSamePlayer = createSamePlayerCheck();
     const isConfirmed = await outcome;
-    const reply = this.getReply(channelUrl);
     // The outcome is known already if the user has signed out and in again meanwhile, which asks for it a second time.
-    if (reply?.state !== "sending" || !isSamePlayer()) return isConfirmed;
-    this._setReply(
-      channelUrl,
-      isConfirmed ? { ...reply, replyText: "", state: "typing" } : { ...reply, state: "unconfirmed" },
-    );
-    if (isConfirmed) showMessageSentToast();
-    else if (!findReplyDialog(channelUrl)) this._showUnconfirmedReply(channelUrl);
-    return isConfirmed;
+    if (!this._replies.includes(sentReply) || !isSamePlayer()) return;
+    if (isConfirmed) {
+      this._replaceReply(sentReply);
+      if (!findReplyDialog(sentReply.channelUrl)) showMessageSentToast();
+    } else {
+      const unconfirmedReply: ChatReply = { ...sentReply, state: "unconfirmed" };
+      this._replaceReply(sentReply, unconfirmedReply);
+      this._showUnconfirmedReply(unconfirmedReply);
+    }
   }
-
-  /** Shows an unconfirmed reply in a toast until the user sends, changes or dismisses it. */
-  private _showUnconfirmedReply(channelUrl: string) {
-    const reply = this.getReply(channelUrl)!;
-    const isUnchanged = () => this.getReply(channelUrl) === reply;
-    const closeToast = showUnconfirmedMessageToast(
+  /** Shows an unconfirmed reply in a toast until the user sends it again, or dismisses it and so gets a draft. */
+  private _showUnconfirmedReply(reply: ChatReply) {
+    showUnconfirmedMessageToast(
       reply.replyText,
-      () => unawaited(this.sendReply(channelUrl), "reply"),
-      () => isUnchanged() && this._setReply(channelUrl, { ...reply, state: "put aside" }),
+      () => unawaited(this._sendReply(reply), "reply"),
+      () => {
+        if (!this._replies.includes(reply)) return;
+        this._replaceReply(reply);
+        this._returnToDraft(reply);
+      },
     );
-    void when(() => !isUnchanged(), closeToast);
   }
 
-  /** Keeps a reply for later after its dialog has closed. */
-  private _putAside(channelUrl: string) {
-    const reply = this.getReply(channelUrl);
-    if (!reply || reply.state === "sending" || isBlank(reply)) return;
-    this._setReply(channelUrl, { ...reply, state: "put aside" });
-    this._offerToGoOnWriting(channelUrl);
-  }
-  /** Says that a reply is kept, until the user goes on writing, sends or deletes it. */
-  private _offerToGoOnWriting(channelUrl: string) {
-    const reply = this.getReply(channelUrl)!;
+  /** Keeps a draft for later after its dialog has closed, and says so until the user goes on writing or deletes it. */
+  private _putAside(draft: ChatReply) {
+    const keptDraft: ChatReply = { ...draft, state: "put aside" };
+    this._setDraft(keptDraft);
+    if (isBlank(draft)) return;
     const closeToast = showToast({
       text: "Your reply is kept as a draft in your notifications",
       subject: "kept reply",
       seconds: 6,
-      action: { text: "Go on writing", run: () => unawaited(this.openReply(channelUrl, reply), "reply") },
+      action: { text: "Go on writing", run: () => unawaited(this.openReply(draft.channelUrl, draft), "reply") },
     });
-    void when(() => this.getReply(channelUrl) !== reply, closeToast);
+    void when(() => !this._replies.includes(keptDraft), closeToast);
   }
 
   /**
@@ -184,13 +195,17 @@ export class ChatReplies {
     await this.#whenLoaded;
     if (the("UserController").playerId === 0) return;
     const { chat } = platform();
-    for (const [channelUrl, { state, sentAt }] of this._typedReplies) {
-      if (state === "typing") this._offerToGoOnWriting(channelUrl);
-      else if (state === "unconfirmed") this._showUnconfirmedReply(channelUrl);
-      else if (state === "sending") {
-        const outcome = chat.isMessageConfirmed(sentAt).catch(() => false);
-        unawaited(this._handleOutcome(channelUrl, outcome), "reply");
-      }
+    for (const draft of this.waitingDrafts) if (draft.state === "typing") this._putAside(draft);
+    for (const reply of this._replies) {
+      if (reply.state === "unconfirmed") this._showUnconfirmedReply(reply);
+      else if (reply.state === "sending")
+        unawaited(
+          this._handleOutcome(
+            reply,
+            chat.isMessageConfirmed(reply.sentAt).catch(() => false),
+          ),
+          "reply",
+        );
     }
   }
 }

@@ -123,10 +123,10 @@ test("shows messages of other players but no own ones, and sends a reply once", 
   const replies = the("ChatReplies");
   const [channelUrl] = Object.values(the("Navigation").dialogs[0]!.props);
   replies.setReplyText(channelUrl, "Yes & soon");
-  const outcomes = [1, 2].map(() => replies.sendReply(channelUrl));
+  for (let tap = 0; tap < 2; tap++) replies.sendDraft(channelUrl);
   // Expects a single message for two taps, sent at once in case the page closes.
   expect(sendSpy).toHaveBeenCalledOnce();
-  expect(await Promise.all(outcomes)).toEqual([true, false]);
+  await vi.waitFor(() => expect(replies.getStateOfSentReply(channelUrl)).toBeUndefined());
   const sentAt = sendSpy.mock.lastCall![3]!;
   expect(await Promise.all([sentAt, sentAt + 1].map(app.chat.isMessageConfirmed))).toEqual([true, false]);
   expect([await fetchChatPage("OdetteMarsh"), await getShownMessages()]).toEqual([

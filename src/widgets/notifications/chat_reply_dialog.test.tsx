@@ -56,31 +56,42 @@ const closeDialog = async () => {
   await waitFor(() => expect(screen.queryByRole("dialog", { name: /Ann|Bo/ })).toBeNull());
 };
 
-test("leaves the field alone in which the user types when the chat refuses an earlier reply, and sends that again", async () => {
-  const response = Promise.withResolvers<boolean>();
-  sendMessageWithoutToast.mockReturnValueOnce(response.promise);
-  await openReply("private-1", "Ann");
-  type(await getField("Ann"), "At nine");
-  tap("Send");
-  expect((await getField("Ann")).readOnly).toBe(true);
-  await closeDialog();
-  await openReply("faction-1", "Bo");
-  const field = await getField("Bo");
-  type(field, "I bring t");
-  await act(async () => response.resolve(false));
-  expect([document.activeElement, field.value]).toEqual([field, "I bring t"]);
-  expect(toasts).toMatchObject([{ text: "\nAt nine", action: { text: "Send again" } }]);
+test("lets the user write on while the chat receives their reply, and sends a refused one again without touching the field", async () => {
+  const responses = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
+  for (const { promise } of responses) sendMessageWithoutToast.mockReturnValueOnce(promise);
+  await openReply("faction-1", "Ann");
+  const field = await getField("Ann");
+  const sendByEnter = (text: string) => {
+    type(field, text);
+    fireEvent.keyDown(field, { key: "Enter" });
+  };
+  sendByEnter("Hi");
+  sendByEnter("are you there");
+  type(field, "as w");
+  await act(async () => responses[0]!.resolve(false));
+  await act(async () => responses[1]!.resolve(true));
+  expect([document.activeElement, field.value]).toEqual([field, "as w"]);
+  expect(toasts).toMatchObject([{ text: "\nHi", action: { text: "Send again" } }]);
 
   sendMessageWithoutToast.mockResolvedValue(true);
-  await act(async () => toasts[0]!.action!.run());
-  expect([toasts[1]!.text, closedToastTexts]).toEqual(["Your message was sent!", ["\nAt nine"]]);
-  fireEvent.keyDown(field, { key: "Enter" });
-  await waitFor(() => expect(screen.queryByRole("dialog", { name: "Bo" })).toBeNull());
-  expect(sendMessageWithoutToast.mock.calls.map((values) => values.slice(0, 2))).toEqual([
-    ["private-1", "At nine"],
-    ["private-1", "At nine"],
-    ["faction-1", "I bring t"],
-  ]);
+  // Taps twice.
+  await act(async () => [1, 2].forEach(toasts[0]!.action!.run));
+  expect(screen.queryByText("Sent")).toBeNull();
+  sendByEnter("as well");
+  await screen.findByText("Sent");
+  expect(sendMessageWithoutToast.mock.calls.map(([, text]) => text)).toEqual(["Hi", "are you there", "Hi", "as well"]);
+  await waitFor(async () => expect(await prefs.getChatReplies()).toBe("[]"));
+});
+
+test("turns a refused reply into a draft when the user dismisses it", async () => {
+  sendMessageWithoutToast.mockResolvedValueOnce(false);
+  await openReply("faction-1", "Ann");
+  type(await getField("Ann"), "At nine");
+  tap("Send");
+  type(await getField("Ann"), "or ten");
+  await closeDialog();
+  act(() => toasts[0]!.onClosed!());
+  expect(the("ChatReplies").waitingDrafts).toMatchObject([{ title: "Ann", replyText: "At nine or ten" }]);
 });
 
 test("hides an unconfirmed reply while the user is signed out", async () => {
@@ -111,7 +122,9 @@ test("opens the reply in front that the user asks for, also if another one cover
   type(await getField("Cleo"), "I do");
   tap("Close");
   await getField("Bo");
-  expect(the("ChatReplies").unsentReplies).toMatchObject([["faction-1", { title: "Cleo", replyText: "I do" }]]);
+  expect(the("ChatReplies").waitingDrafts).toMatchObject([
+    { channelUrl: "faction-1", title: "Cleo", replyText: "I do" },
+  ]);
 });
 
 test("keeps what the user has typed in a chat until they delete it, and restores it if that was a mistake", async () => {
@@ -145,33 +158,34 @@ test("keeps what the user has typed in a chat until they delete it, and restores
   expect(screen.queryByText("On my way")).toBeNull();
 });
 
+const draftToast = "Your reply is kept as a draft in your notifications";
 test.each([
-  ["an open reply", false, false, "Your reply is kept as a draft in your notifications", "On my way"],
-  ["a reply that the chat has confirmed since", true, true, "Your message was sent!", ""],
-  ["a reply that the chat hasn't confirmed", true, false, "\nOn my way", "On my way"],
-])("tells the user after a reload about %s", async (_, isSent, isConfirmed, toastText, keptText) => {
-  sendMessageWithoutToast.mockReturnValue(new Promise(() => undefined));
-  await openReply("faction-1", "Ann");
-  type(await getField("Ann"), "On my way");
-  if (isSent) tap("Send");
-  await waitFor(async () =>
-    expect(String(await app.settings.get("kuvo_chatReplies"))).toContain(isSent ? "sending" : "way"),
-  );
-  cleanup();
-  registerMock("Navigation", { dialogs: [] });
-
-  vi.spyOn(app.chat, "isMessageConfirmed").mockResolvedValue(isConfirmed);
-  const repliesAfterReload = new ChatReplies();
-  await repliesAfterReload.showInterruptedReplies();
-  await waitFor(() => expect(toasts.map(({ text }) => text)).toEqual([toastText]));
-  expect(repliesAfterReload.getReply("faction-1")!.replyText).toBe(keptText);
+  ["an open reply", "typing", false, draftToast, "On my way"],
+  ["a reply that the chat has confirmed since", "sending", true, "Your message was sent!", undefined],
+  ["a reply that the chat hasn't confirmed", "sending", false, "\nOn my way", undefined],
+])("tells the user after a reload about %s", async (_, state, isConfirmed, toastText, draftText) => {
+  const reply = { notificationId: 1, title: "Ann", body: "", replyText: "On my way", state, sentAt: 5 };
+  vi.spyOn(app.chat, "isMessageConfirmed").mockImplementation(async (sentAt) => isConfirmed && sentAt === 5);
+  // The second form is the one of earlier versions.
+  for (const storedReplies of [[{ ...reply, channelUrl: "faction-1" }], { "faction-1": reply }]) {
+    toasts.length = 0;
+    await prefs.setChatReplies(JSON.stringify(storedReplies));
+    const repliesAfterReload = new ChatReplies();
+    await repliesAfterReload.showInterruptedReplies();
+    await waitFor(() => expect(toasts.map(({ text }) => text)).toEqual([toastText]));
+    expect(repliesAfterReload.getDraft("faction-1")?.replyText).toBe(draftText);
+  }
+  // The next start says nothing about a draft that the user knows of.
+  await waitFor(async () => expect(await prefs.getChatReplies()).not.toContain("typing"));
+  await new ChatReplies().showInterruptedReplies();
+  expect(toasts.filter(({ text }) => text === draftToast)).toHaveLength(draftText ? 1 : 0);
 });
 
 test("lets the user reply although their stored replies are damaged, and saves those in a file", async () => {
   await prefs.setChatReplies("{damaged");
   const replies = new ChatReplies();
   void replies.openReply("faction-1", { notificationId: 1, title: "Ann", body: "Who joins?" });
-  await waitFor(() => expect(replies.getReply("faction-1")?.title).toBe("Ann"));
+  await waitFor(() => expect(replies.getDraft("faction-1")?.title).toBe("Ann"));
   const unreadableFile = await app.files.read("documents", "backup/chat_replies_unreadable.txt");
   expect(new TextDecoder().decode(unreadableFile!)).toBe("{damaged");
 });
@@ -183,7 +197,7 @@ test("offers a reply that the user went on writing without a connection after an
   const field = await getField("Ann");
   const typeAndGetStoredReplies = async (text: string) => {
     type(field, text);
-    await waitFor(async () => expect(await prefs.getChatReplies()).toContain(text ? `"${text}"` : "{}"));
+    await waitFor(async () => expect(await prefs.getChatReplies()).toContain(text ? `"${text}"` : "[]"));
     return prefs.getChatReplies();
   };
   const formerReplies = await typeAndGetStoredReplies("At nine");
@@ -191,6 +205,6 @@ test("offers a reply that the user went on writing without a connection after an
   await typeAndGetStoredReplies("");
   keepUnsavedSettings([{ key: "kuvo_chatReplies", formerValues: [formerReplies], value }]);
   await mergeUnsavedSettings();
-  expect(await prefs.getChatReplies()).toBe("{}");
+  expect(await prefs.getChatReplies()).toBe("[]");
   expect(textsToCopyStream.value).toMatchObject([{ name: "Reply to Ann", text: "At nine, tell nobody" }]);
 });

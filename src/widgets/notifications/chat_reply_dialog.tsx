@@ -1,28 +1,33 @@
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { keepFocus } from "../common/keep_focus.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../common/on_enter.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 
-/** Shows a chat message, with a field for the user's reply. Closes when the chat has confirmed the reply. */
+/**
+ * Shows a chat message, with a field for the user's reply. Stays open after the reply is sent, as many users write several
+ * short ones.
+ */
 const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
   const { close } = usePageHandle();
+  const [hasSentReply, setHasSentReply] = useState(false);
   const replies = the("ChatReplies");
-  const reply = replies.getReply(channelUrl);
-  if (!reply) return null;
-  const { title, body, replyText, state } = reply;
+  const draft = replies.getDraft(channelUrl);
+  if (!draft) return null;
+  const { title, body, replyText } = draft;
   const isBlank = replyText.trim() === "";
-  const isSending = state === "sending";
-  const isUnconfirmed = state === "unconfirmed" && !isBlank;
-  const sendAndClose = async () => {
-    if (await replies.sendReply(channelUrl)) close();
+  const sentReplyState = replies.getStateOfSentReply(channelUrl);
+  const isEverythingSent = hasSentReply && isBlank && !sentReplyState;
+  const send = () => {
+    if (isBlank) return;
+    replies.sendDraft(channelUrl);
+    setHasSentReply(true);
   };
-  const send = () => unawaited(sendAndClose(), "reply");
   return (
     <KuvoDialog
       isForTyping
@@ -33,7 +38,7 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
         <>
           <Button
             color="error"
-            disabled={isSending || isBlank}
+            disabled={isBlank}
             style={{ marginRight: "auto" }}
             onMouseDown={keepFocus}
             onClick={() => replies.deleteReplyText(channelUrl)}
@@ -41,8 +46,8 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
             Clear
           </Button>
           <Button onClick={() => close()}>Close</Button>
-          <Button variant="contained" disabled={isSending || isBlank} onClick={send}>
-            {isSending ? "Sending..." : isUnconfirmed ? "Send again" : "Send"}
+          <Button variant="contained" disabled={isBlank} onMouseDown={keepFocus} onClick={send}>
+            Send
           </Button>
         </>
       }
@@ -54,10 +59,11 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
         multiline
         maxRows={4}
         value={replyText}
-        error={isUnconfirmed}
-        helperText={isUnconfirmed && "The chat hasn't confirmed your message"}
+        // The space keeps the place of the text below the field.
+        helperText={sentReplyState === "sending" ? "Sending..." : isEverythingSent ? "Sent" : " "}
         slotProps={{
-          htmlInput: { "data-unsent": false, readOnly: isSending, autoCapitalize: "sentences", enterKeyHint: "send" },
+          htmlInput: { "data-unsent": false, autoCapitalize: "sentences", enterKeyHint: "send" },
+          formHelperText: { role: "status" },
         }}
         onChange={(event) => replies.setReplyText(channelUrl, event.target.value)}
         onKeyDown={(event) => event.shiftKey || createEnterHandler(send)(event)}

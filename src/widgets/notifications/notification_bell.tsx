@@ -10,7 +10,7 @@ import "./notifications.css";
  */
 export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");
-  if (!tray || (isHiddenWithoutNews && tray.unseenCount + the("ChatReplies").unsentReplies.length === 0)) return null;
+  if (!tray || (isHiddenWithoutNews && tray.unseenCount + the("ChatReplies").waitingDrafts.length === 0)) return null;
   const { unseenCount } = tray;
   return (
     <span className="k-bell">

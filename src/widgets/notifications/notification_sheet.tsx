@@ -29,7 +29,7 @@ import "./notifications.css";
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
   const { notifications, isTrayOpen } = tray;
-  const { unsentReplies } = the("ChatReplies");
+  const { waitingDrafts } = the("ChatReplies");
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
@@ -45,12 +45,12 @@ export const NotificationSheet = observer(() => {
           <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
         )}
       </div>
-      {notifications.length + unsentReplies.length === 0 ? (
+      {notifications.length + waitingDrafts.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
         <ul className="k-tray" {...getLayoutPartAttribute("scroller")}>
-          {unsentReplies.map(([channelUrl, reply]) => (
-            <UnsentReplyItem key={channelUrl} channelUrl={channelUrl} reply={reply} />
+          {waitingDrafts.map((draft) => (
+            <ReplyDraftItem key={draft.channelUrl} draft={draft} />
           ))}
           {notifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
@@ -63,23 +63,24 @@ export const NotificationSheet = observer(() => {
 });
 
 /** A reply that the user has begun and not sent. A tap lets them go on writing. */
-const UnsentReplyItem = ({ channelUrl, reply }: { channelUrl: string; reply: ChatReply }) => {
+const ReplyDraftItem = ({ draft }: { draft: ChatReply }) => {
+  const { channelUrl, title, replyText } = draft;
   const { openReply, deleteReplyText } = the("ChatReplies");
   return (
     <li style={{ display: "flex" }} {...getLayoutPartAttribute("movingItem")}>
-      <button type="button" className="k-tap k-notice" onClick={() => unawaited(openReply(channelUrl, reply), "reply")}>
+      <button type="button" className="k-tap k-notice" onClick={() => unawaited(openReply(channelUrl, draft), "reply")}>
         <span className="k-subject">
           <Icon path={mdiPencilOutline} />
         </span>
         <span className="k-grow">
-          <b>Your reply to {reply.title}</b>
-          <span className="k-clamp">{reply.replyText}</span>
+          <b>Your reply to {title}</b>
+          <span className="k-clamp">{replyText}</span>
           <span className="k-t12 k-quiet">Draft</span>
         </span>
       </button>
       <IconButton
         icon={mdiClose}
-        label={`Delete your reply to ${reply.title}`}
+        label={`Delete your reply to ${title}`}
         className="k-quiet"
         onTap={() => deleteReplyText(channelUrl)}
       />
