@@ -51,6 +51,8 @@ export function createChatService(context: HostContext): Chat {
   const http = createHttpService(context);
   const secretStore = getPrivateFileSecretStore(context);
   const playerQueue = new KeyedQueue();
+  /** Sends the messages to each chat one after the other, as the chat service could otherwise swap them. */
+  const messageQueue = new KeyedQueue();
   /** Whether the chat service has confirmed each reply, by the time at which the client has sent it. */
   const confirmationsBySendTime = new Map<number, Promise<boolean>>();
   let connectedPlayerId = 0;
@@ -148,7 +150,9 @@ export function createChatService(context: HostContext): Chat {
 
     async sendMessage(channelUrl, message, answeredNotificationId, sentAt) {
       const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
-      const response = callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      const response = messageQueue.runTask(channelUrl, () =>
+        callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body),
+      );
       const isConfirmed = response.then(() => true).catch(() => false);
       if (sentAt !== undefined) confirmationsBySendTime.set(sentAt, isConfirmed);
       await response;

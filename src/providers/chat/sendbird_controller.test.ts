@@ -135,6 +135,19 @@ test("shows messages of other players but no own ones, and sends a reply once", 
   ]);
 });
 
+test("sends the messages to a chat in their order, and doesn't keep other chats waiting", async () => {
+  await chatController.register();
+  await callControl("fault", { on: "faction-41207", seconds: 0.3 });
+  const sentTexts: string[] = [];
+  const send = async (channelUrl: string, text: string) => {
+    await the("SendbirdController").sendMessage(channelUrl, text);
+    sentTexts.push(text);
+  };
+  await Promise.all([send("faction-41207", "Hi"), send("faction-41207", "all"), send("elimination-lanterns", "Run!")]);
+  expect(sentTexts).toEqual(["Run!", "Hi", "all"]);
+  expect(await fetchChatPage("OdetteMarsh")).toMatch(/Hi<.*all</s);
+});
+
 test("stays silent while the player sees the chat in the browser, until there was no input for a minute", async () => {
   await prefs.setSendbirdNotificationsEnabled(true);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
