@@ -1,6 +1,7 @@
 import TextField from "@mui/material/TextField";
 import { maxEncryptionKeyLength } from "../../services/backup/backup_format.ts";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
+import { createEnterHandler } from "../common/on_enter.ts";
 
 interface Props {
   label: string;
@@ -21,7 +22,7 @@ export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter }:
     placeholder={placeholder}
     value={value}
     onChange={(event) => onChange(event.target.value)}
-    onKeyDown={(event) => event.key === "Enter" && onEnter()}
+    onKeyDown={createEnterHandler(onEnter)}
     slotProps={{
       inputLabel: { shrink: true },
       htmlInput: { maxLength: maxEncryptionKeyLength, ...noAutoCorrectProps, autoComplete: "off" },
