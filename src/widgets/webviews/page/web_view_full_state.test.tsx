@@ -370,6 +370,21 @@ test("loads the last of several addresses that were requested before the view wa
   }
 });
 
+test.each([
+  ["before it has started to load", [gymPath]],
+  ["while it starts to load", [cityPath, gymPath]],
+])("keeps a restored page in the tab's history if a link replaces it %s", async (_, loadedPaths) => {
+  the("WebViewProvider").loadMainTabUrl(getGameUrl(gymPath));
+  for (const path of loadedPaths) {
+    emitLoadEvent("loadStart", path);
+    await waitForEvents();
+  }
+  emitLoadEvent("loadStop", gymPath);
+  expect(the("WebViewProvider").tabList).toMatchObject([
+    { url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] },
+  ]);
+});
+
 test("reloads a crashing page twice, then waits for the user", async () => {
   const crashPage = async () => {
     const crashedPage = page;

@@ -428,6 +428,8 @@ export class WebViewFullState implements TabPage {
     }
     const url = toHttpsUnlessConfiguredAsHttp(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigationPolicy.openDialogIfUserScript(url)) return;
+    // Keeps the tab's saved address in the history if the user leaves it before it has started to load.
+    if (!omitHistory && this.currentUrl === "") this.historyReporter.onLoadStop(this.properties.url);
     this.historyReporter.onNavigationByApp(omitHistory, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
