@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { desktopSize, phoneSize } from "./app.ts";
+import { desktopSize, phoneSize, pushAlert } from "./app.ts";
 import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
@@ -77,6 +77,25 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.waitForTitle("Home");
   await player.swipeTitleBar(-200);
   await expectTabs();
+});
+
+test("returns to a half-written letter after a reload in which an alert has opened the browser", async () => {
+  const player = await startPlayer();
+  const { app, page } = player;
+  await player.followGameMenuLink("Messages");
+  await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/messages.php`);
+  await player.typeIntoWebField("textarea", "half a letter");
+  await page.reload();
+  await player.getButton("Browser").waitFor();
+  await pushAlert(app.sharedFolder, "Alerts energy", "Energy", "Full");
+  await player.getButton("Open").tap();
+  await player.waitForTitle("Gym");
+  await player.swipeTitleBar(200);
+  await player.waitForTitle("Messages");
+  await player.tapWebPageElement("textarea");
+  await expect.poll(() => player.focusedWebFieldText).toBe("half a letter");
+  await player.swipeTitleBar(200);
+  await player.waitForTitle("Home");
 });
 
 test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
