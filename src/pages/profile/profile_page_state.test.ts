@@ -58,7 +58,7 @@ const createResponse = (body: string, status = 200): HttpReply => ({
 
 function registerStatusController() {
   statusController = registerAndInitInstance("OwnStatusController", new OwnStatusController());
-  statusController.ownReminders.startReschedulingOnSettingsChange();
+  statusController.ownReminders.reminders.startFollowingSettings();
 }
 
 beforeEach(async () => {

@@ -26,5 +26,5 @@ export const travelFeature = {
     "section:travel": () => import("./travel_page.tsx"),
   },
   lazyProviderFactories: { DepartureReminders: () => new DepartureReminders() },
-  onAppStarted: () => void the("DepartureReminders").startReschedulingOnSettingsChange(),
+  onAppStarted: () => void the("DepartureReminders").reminders.startFollowingSettings(),
 } satisfies Feature;

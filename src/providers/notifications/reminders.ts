@@ -2,20 +2,22 @@
  * Reminders that the user sets for events: a full bar, a landing, another player's release from hospital. A reminder is
  * a notification, an alarm or a timer. The host stores it and shows it in time, even if no client is open.
  *
- * A page creates one `RemindersForEventKind` object for each kind of event, which tells when an event happens and
- * which texts the reminder has. `<ReminderButton>` sets and cancels reminders. After each fetch from the game,
- * `syncWithEvents` moves reminders to the new times of their events, and cancels those whose event is over:
+ * A new kind of event needs:
+ * - a `RemindersForEventKind` object, which tells when an event happens and which texts the reminder has;
+ * - a `<ReminderButton>` for each event, and `loadReminders` when the user opens the page with these buttons;
+ * - `syncWithEvents` after each fetch from the game. It moves reminders to the new times of their events, and cancels
+ *   those whose event is over;
+ * - `startFollowingSettings` at the start of the app, if the object exists from then on;
+ * - the `checkedEvent` in the reminder's content, whose current time the host requests before it shows the reminder, as
+ *   no client may have been open for hours. `host/due_reminders.ts` sends that request;
+ * - the page that a tap opens, in `notification_and_link_destinations.ts`.
  *
  *     const releases = new RemindersForEventKind({ purpose: "release", getContent, getEventTime });
  *     <ReminderButton reminders={releases} eventId={playerId} eventName="release" />
- *     releases.syncWithEvents();
- *
- * Before the host shows a reminder, it requests the current time of the `checkedEvent` in the reminder's content, as no
- * client may have been open for hours.
  *
  * Changes that the user makes while the host is unavailable are queued in `reminder_queue.ts`, also over a reload.
  */
-import { makeAutoObservable, observableStruct } from "mobx";
+import { compareStructural, makeAutoObservable, observableStruct, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type {
   Alarm,
@@ -108,8 +110,15 @@ export interface ReminderEventSource {
    * until the next event is known.
    */
   canRecur?(subject: number): boolean;
+  /**
+   * Returns whether the user has hidden the event. Its reminders are then cancelled, as the user could neither see nor
+   * cancel them.
+   */
+  isHidden?(subject: number): boolean;
   /** Returns the id under which the device stores the event's alarm. */
   getAlarmId?(subject: number): string;
+  /** Returns the settings for this kind of event on which its reminders depend. See `startFollowingSettings`. */
+  getSettings?(): unknown;
 }
 
 interface PlannedReminder {
@@ -121,11 +130,8 @@ interface PlannedReminder {
   eventTime: number;
 }
 
-/**
- * Returns the settings that change how reminders look and sound. Callers observe them and reschedule reminders after a
- * change.
- */
-export function getSettingsAffectingAllReminders() {
+/** Returns the settings that change how reminders of all kinds look and sound. */
+function getSettingsForAllReminders() {
   const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
@@ -296,12 +302,30 @@ export class RemindersForEventKind {
     });
   }
 
-  /** Reschedules all reminders after the user has changed the settings for their type, their time or their look. */
+  /**
+   * Reschedules the reminders from now on whenever the user changes a setting for their type, their time or their look.
+   * Call it once the settings are loaded. Returns a function that ends this.
+   */
+  startFollowingSettings(): () => void {
+    const { purpose, getSettings } = this.#eventSource;
+    return reaction(
+      () => [getSettingsForAllReminders(), getSettings?.()],
+      () => unawaited(this.rescheduleAll, `${purpose} reminders`),
+      { equals: compareStructural },
+    );
+  }
+
+  /** Applies the present settings to all reminders. */
   rescheduleAll(): Promise<void> {
     return this._enqueueOperation(async () => {
       await this.loadReminders();
       for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
         const existingReminders = this._findReminders(subject);
+        if (this.#eventSource.isHidden?.(subject)) {
+          const { eventName } = await this.#eventSource.getContent(subject);
+          for (const reminder of existingReminders) await this._changeReminderWithToast(reminder, false, eventName);
+          continue;
+        }
         const eventTime = this._getComingEventTime(subject);
         if (eventTime === null && !this._isBetweenEvents(subject)) continue;
         const notificationTypes = this.#eventSource.canHaveSeveralReminders?.(subject)

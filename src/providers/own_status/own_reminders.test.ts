@@ -1,18 +1,21 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
 import { registerAndInitInstance } from "../../config/registry.ts";
 import type { DataForEventTimes } from "../../services/event_times.ts";
 import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
+import { recordToasts } from "../../utils/testing.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { OwnReminders } from "./own_reminders.ts";
 import { allProfileNotifications } from "./profile_notifications.ts";
 
-test("never names the event in a discreet reminder", async () => {
+/** Sets a reminder for each event of the user. */
+async function setAllReminders() {
   const platform = await createTestPlatform();
   onTestFinished(platform.end);
   registerMock("UserController", { playerId: 7 });
-  registerAndInitInstance("SettingsProvider", new SettingsProvider()).discreetNotifications = true;
+  const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  settings.discreetNotifications = true;
   const seconds = 5000;
   const eventTime = clock.getEpochSeconds() + seconds;
   const bar = { current: 0, maximum: 100, increment: 5, interval: 300, ticktime: 1, fulltime: seconds };
@@ -31,7 +34,25 @@ test("never names the event in a discreet reminder", async () => {
   } as DataForEventTimes;
   const ownReminders = new OwnReminders(() => eventData);
   for (const event of allProfileNotifications) await ownReminders.toggleReminder(event);
-  const notifications = await platform.notifications.getScheduledNotifications();
-  expect(notifications).toHaveLength(allProfileNotifications.length);
+  const getScheduledNotifications = () => platform.notifications.getScheduledNotifications();
+  expect(await getScheduledNotifications()).toHaveLength(allProfileNotifications.length);
+  return { settings, ownReminders, getScheduledNotifications };
+}
+
+test("never names the event in a discreet reminder", async () => {
+  const notifications = await (await setAllReminders()).getScheduledNotifications();
   expect(notifications.filter(({ title, body }) => title.length > 3 || body.length > 5)).toEqual([]);
+});
+
+test("cancels the reminder of an event that the user hides on the dashboard, and tells the user", async () => {
+  const { settings, ownReminders, getScheduledNotifications } = await setAllReminders();
+  const toasts = recordToasts(({ text }) => text);
+  onTestFinished(ownReminders.reminders.startFollowingSettings());
+  settings.virusBarEnabled = false;
+  await vi.waitFor(async () =>
+    expect((await getScheduledNotifications()).map(({ payload }) => payload).sort()).toEqual(
+      allProfileNotifications.filter((event) => event !== "virus").sort(),
+    ),
+  );
+  await vi.waitFor(() => expect(toasts).toContain("Virus notification cancelled!"));
 });

@@ -1,14 +1,8 @@
-import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { type DataForEventTimes, getNextBarLevelForReminder } from "../../services/event_times.ts";
 import { AlarmKitServiceIos, allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { getChannel, getUnlistedReminderChannel } from "../../services/notification_channels.ts";
-import { unawaited } from "../../utils/unawaited.ts";
-import {
-  getSettingsAffectingAllReminders,
-  type ReminderContent,
-  RemindersForEventKind,
-} from "../notifications/reminders.ts";
+import { type ReminderContent, RemindersForEventKind } from "../notifications/reminders.ts";
 import {
   allProfileNotifications,
   getEventTime,
@@ -43,6 +37,8 @@ export class OwnReminders {
       canHaveSeveralReminders: (subject) => subject === profileNotifications.travel.id,
       canRecur: (subject) => findConfigById(subject).canRecur ?? false,
       canEndEarly: (subject) => findConfigById(subject).canEndEarly ?? false,
+      isHidden: (subject) => findConfigById(subject).isHiddenOnDashboard?.() ?? false,
+      getSettings: getSettingsForOwnReminders,
       getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEventById(subject)).id,
     });
   }
@@ -63,13 +59,6 @@ export class OwnReminders {
     return this.reminders.toggleReminder(profileNotifications[event].id, notificationType);
   }
 
-  /** Reschedules the reminders whenever the user changes a setting for them. Returns a function that ends this. */
-  startReschedulingOnSettingsChange(): () => void {
-    return reaction(getSettingsAffectingOwnReminders, () => unawaited(this._applySettings(), "reminder settings"), {
-      equals: compareStructural,
-    });
-  }
-
   /**
    * Moves or cancels reminders after each fetch from the game. The first call also applies the current settings,
    * because the host may have restarted before the last change reached the reminders.
@@ -77,17 +66,9 @@ export class OwnReminders {
   async syncWithEvents() {
     if (!this._hasAppliedSettings) {
       this._hasAppliedSettings = true;
-      await this._applySettings();
+      await this.reminders.rescheduleAll();
     }
     await this.reminders.syncWithEvents();
-  }
-
-  private async _applySettings() {
-    await this.reminders.rescheduleAll();
-    // Cancels reminders whose line on the dashboard is hidden, because the user could neither see nor cancel them.
-    for (const event of allProfileNotifications)
-      if (profileNotifications[event].isHiddenOnDashboard?.() && this.isReminderSet(event))
-        await this.toggleReminder(event);
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
@@ -136,8 +117,7 @@ export class OwnReminders {
   }
 }
 
-/** Returns all settings that affect the user's own reminders, so that changes can be observed. */
-function getSettingsAffectingOwnReminders() {
+function getSettingsForOwnReminders() {
   const settings = the("SettingsProvider");
   return [
     Object.values(profileNotifications).map((config) => [
@@ -147,6 +127,5 @@ function getSettingsAffectingOwnReminders() {
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
-    getSettingsAffectingAllReminders(),
   ];
 }

@@ -17,7 +17,7 @@ export const ownStatusFeature = {
   controllerFactories: { OwnStatusController: () => new OwnStatusController() },
   onAppStarted() {
     const status = the("OwnStatusController");
-    status.ownReminders.startReschedulingOnSettingsChange();
+    status.ownReminders.reminders.startFollowingSettings();
     loadReminders();
     status.startRequestsForReminders();
     // Refreshes the marks for fellow faction members in all lists, as the user may have changed factions. The dashboard

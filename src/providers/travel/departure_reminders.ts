@@ -1,4 +1,3 @@
-import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import {
@@ -6,13 +5,8 @@ import {
   getDepartureReminderId,
   type PlannedDeparture,
 } from "../../services/travel/delayed_departures.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import {
-  getSettingsAffectingAllReminders,
-  type ReminderContent,
-  RemindersForEventKind,
-} from "../notifications/reminders.ts";
+import { type ReminderContent, RemindersForEventKind } from "../notifications/reminders.ts";
 
 const notificationColor = 0xff9e9e9e;
 
@@ -46,15 +40,6 @@ export class DepartureReminders {
     await this.reminders.waitUntilIdle();
     if (this._dialogDeparturesByReminderId.get(reminderId) === closedDeparture)
       this._dialogDeparturesByReminderId.delete(reminderId);
-  }
-
-  /**
-   * Starts to reschedule all set reminders whenever the user changes how reminders look or sound. Returns a function
-   * that stops this.
-   */
-  startReschedulingOnSettingsChange(): () => void {
-    const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
-    return reaction(getSettingsAffectingAllReminders, reschedule, { equals: compareStructural });
   }
 
   private async _getReminderContent(reminderId: number): Promise<ReminderContent> {

@@ -4,11 +4,7 @@ import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
 import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import {
-  getSettingsAffectingAllReminders,
-  type ReminderContent,
-  RemindersForEventKind,
-} from "../notifications/reminders.ts";
+import { type ReminderContent, RemindersForEventKind } from "../notifications/reminders.ts";
 
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
@@ -76,9 +72,7 @@ export function createReleaseReminders(war: WarControllerForReminders): Reminder
       syncReminders,
       { equals: compareStructural, fireImmediately: true },
     );
-    reaction(getSettingsAffectingAllReminders, () => unawaited(reminders.rescheduleAll, "release reminders"), {
-      equals: compareStructural,
-    });
+    reminders.startFollowingSettings();
   }, "release reminders");
   return reminders;
 }

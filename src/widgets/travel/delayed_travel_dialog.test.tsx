@@ -68,7 +68,7 @@ test("creates a different reminder id for each country and item, from which both
 
 test("shows an existing reminder again, moves it when the user shifts it, and hides its text in discreet mode", async () => {
   const toasts = recordToasts(({ text }) => text);
-  the("DepartureReminders").startReschedulingOnSettingsChange();
+  the("DepartureReminders").reminders.startFollowingSettings();
   render(<DelayedTravelDialog {...departure} />);
   tapButton("Set boarding call notification");
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
