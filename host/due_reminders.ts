@@ -33,9 +33,12 @@ const minPostponementMs = 10_000;
 
 /** What is known about a reminder's event shortly before the reminder is due. */
 interface CurrentEvent {
-  /** When the event happens, in epoch milliseconds. 0 or missing: it has happened, or its time isn't known. */
+  /**
+   * When the event happens, in epoch milliseconds. Moves the reminder if that is later than planned, so that 0 or a
+   * missing time changes nothing.
+   */
   due?: number;
-  /** Whether the event no longer comes, so that there is nothing to remind of. */
+  /** Whether the event has ended early or was called off, so that there is nothing to remind of. */
   isOver?: boolean;
   /** Texts that replace those of the reminder. */
   texts?: Partial<Pick<ScheduledNotification, "body" | "payload">>;
@@ -117,13 +120,10 @@ export async function updateDueReminder<T extends ScheduledNotification | Alarm>
   const { at } = dueReminder;
   const reminder = dueReminder.reminder!;
   const eventPromise = fetchCurrentEvent(reminder.checkedEvent!, reminder);
-  const {
-    due = 0,
-    isOver,
-    texts,
-  } = await withTimeout(eventPromise, maxGameWaitMs, new Error("late")).catch(
-    (): CurrentEvent => ({ texts: "body" in dueReminder ? { body: `${dueReminder.body} (not confirmed)` } : {} }),
-  );
+  const unconfirmedEvent: CurrentEvent =
+    "body" in dueReminder ? { texts: { body: `${dueReminder.body} (not confirmed)` } } : {};
+  const currentEvent = await withTimeout(eventPromise, maxGameWaitMs, new Error("late")).catch(() => unconfirmedEvent);
+  const { due = 0, isOver, texts } = currentEvent;
   const now = clock.now();
   // Keeps a late reminder, as its event has happened as planned.
   if (isOver && reminder.due > now) return null;
