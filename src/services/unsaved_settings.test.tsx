@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { platform } from "../platform/platform.ts";
 import type { UnsavedSetting } from "../platform/settings_cache.ts";
 import { createTestApp, registerMock } from "../testing.ts";
+import { recordToasts } from "../utils/testing.ts";
 import { textsToCopyStream } from "./texts_to_copy.ts";
 import { getGameName, keepUnsavedSettings, mergeUnsavedSettings } from "./unsaved_settings.ts";
 
@@ -40,6 +41,21 @@ test("stores what the user changed offline, together with what another device ha
   const [themeChange, ...otherChanges] = changes;
   keepUnsavedSettings([{ ...themeChange!, value: "extraDark" }, ...otherChanges]);
   expect(Object.keys(localStorage)).toEqual(["kuvo_replacedTexts", expect.stringContaining("kuvo_theme")]);
+});
+
+test("keeps a note although the browser has no room for another change, and tells the user", async () => {
+  await createTestApp();
+  const toasts = recordToasts(({ text }) => text);
+  vi.spyOn(localStorage, "setItem").mockImplementationOnce(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  keepUnsavedSettings([
+    { key: "kuvo_userScriptsList", formerValues: [""], value: "a long script" },
+    { key: "kuvo_playerNotes", formerValues: [undefined], value: createNotes(["1", "mine"]) },
+  ]);
+  expect(toasts).toEqual([expect.stringContaining("no room")]);
+  await mergeUnsavedSettings();
+  expect(await platform().settings.get("kuvo_playerNotes")).toBe(createNotes(["1", "mine"]));
 });
 
 test("stores unsaved data of a player who has removed their API key on another device", async () => {

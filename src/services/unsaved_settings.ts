@@ -52,7 +52,7 @@ export function keepUnsavedSettings(settings: readonly UnsavedSetting[]) {
     } catch (error) {
       log(`unsaved settings: ${errorText(error)}`);
       showToast({
-        text: "Your computer hasn't stored your last change yet, and this browser has no room to keep it. Leave the app open.",
+        text: "Your computer hasn't stored your last change yet, and this browser has no room to keep it. If the app reloads, enter it again.",
         seconds: 10,
         subject: "unsaved settings",
       });
