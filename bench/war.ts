@@ -65,6 +65,7 @@ export async function runBenchmarkAndGetResults() {
   const failRequest = async () => new ApiError();
   Object.assign(ApiCallsV1, {
     getAttacks: async () => AttackModel.fromJson(attacks),
+    getOwnPersonalStats: failRequest,
     getOwnProfileBasic: failRequest,
     getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJsonText(Number(id)))),
   });
