@@ -190,7 +190,7 @@ function recordAttackAndHospitalizeLoser(
   addEvent(world, target, `${getPlayerLinkHtml(player)} attacked ${won ? "and hospitalized you" : "you and lost"}`);
   const [winner, loser] = won ? [player, target] : [target, player];
   const hospital = { until: now + hospitalSeconds, place: homeCity, details: getHospitalizedByHtml(winner) };
-  loser.storedStatusCauses = { hospital, passing: !loser.key };
+  loser.storedStatusCauses = { hospital, isOnlyForHospitalStay: !loser.key };
 }
 
 const energyPerAttack = 25;

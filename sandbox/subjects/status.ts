@@ -35,8 +35,8 @@ export interface StatusCauses {
   jail?: { until: number; details: string };
   /** The last flight, which shows the player's location even after landing. */
   flight?: { from: string; to: string; departed: number; arrives: number };
-  /** Whether these causes only apply until the hospital stay ends. Afterwards, the player's daily routine continues. */
-  passing?: boolean;
+  /** Whether these causes apply only until the hospital stay ends. Afterwards, the player's daily routine continues. */
+  isOnlyForHospitalStay?: boolean;
 }
 
 export type Status = {
@@ -70,7 +70,7 @@ export const getHospitalizedByHtml = ({ id, name }: Player) =>
 export function getStatusCauses(world: World, player: Player): StatusCauses {
   const { storedStatusCauses } = player;
   const areStoredCausesOver =
-    storedStatusCauses?.passing && (storedStatusCauses.hospital?.until ?? 0) <= world.nowSeconds();
+    storedStatusCauses?.isOnlyForHospitalStay && (storedStatusCauses.hospital?.until ?? 0) <= world.nowSeconds();
   if (storedStatusCauses && !areStoredCausesOver) return storedStatusCauses;
   if (world.isLootBoss(player)) {
     const { defeatIndex, at, releasedAt } = getLastSimulatedDefeat(world, player);
