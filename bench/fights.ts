@@ -282,7 +282,8 @@ async function trainOnPhone(options: StartOptions, msPerRound: number) {
     await pressButton(player, "Close browser");
     const closedAt = Date.now();
     const roundEndsAt = roundStartedAt + msPerRound;
-    while (Date.now() < roundEndsAt && !(await energyBar.innerText()).includes(`${energyLeft}/`)) await wait(50);
+    const newEnergyText = new RegExp(`\\b${energyLeft}/`);
+    while (Date.now() < roundEndsAt && !newEnergyText.test(await energyBar.innerText())) await wait(50);
     oldEnergyTimes.push(Date.now() - closedAt);
     await wait(roundEndsAt - Date.now());
   }
