@@ -150,21 +150,33 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
   const stopAutoRefresh = page.startAutoRefresh();
-  const advanceClock = async (seconds: number) => {
+  /** Lets seconds pass, and returns whether the roster was requested then. */
+  const isRequestedAfter = async (seconds: number) => {
+    getFaction.mockClear();
     clock.step(seconds * 1000);
     taskTicker.runDueTasks();
     await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
-    return getFaction.mock.calls.length;
+    return getFaction.mock.calls.length > 0;
   };
-  expect([await advanceClock(0), await advanceClock(59), await advanceClock(1)]).toEqual([1, 1, 2]);
+  const expectRequestAfterAMinute = async () => {
+    const areRequested = { after59Seconds: await isRequestedAfter(59), after60Seconds: await isRequestedAfter(1) };
+    expect(areRequested).toEqual({ after59Seconds: false, after60Seconds: true });
+  };
+  expect(await isRequestedAfter(0)).toBe(true);
+  await expectRequestAfterAMinute();
   // Simulates a correction of the clock by the game's first response.
-  expect([await advanceClock(-3600), await advanceClock(59), await advanceClock(1)]).toEqual([3, 3, 4]);
+  expect(await isRequestedAfter(-3600)).toBe(true);
+  await expectRequestAfterAMinute();
   getFaction.mockResolvedValueOnce(new ApiError());
-  expect([await advanceClock(60), await advanceClock(14), await advanceClock(1), await advanceClock(30)]).toEqual([
-    5, 5, 6, 6,
-  ]);
+  expect(await isRequestedAfter(60)).toBe(true);
+  const areRequestedAfterError = {
+    after14Seconds: await isRequestedAfter(14),
+    after15Seconds: await isRequestedAfter(1),
+  };
+  expect(areRequestedAfterError).toEqual({ after14Seconds: false, after15Seconds: true });
+  expect(await isRequestedAfter(30)).toBe(false);
   stopAutoRefresh();
-  expect(await advanceClock(60)).toBe(6);
+  expect(await isRequestedAfter(60)).toBe(false);
 });
 
 test("refreshes a roster that is only seconds old once the game has carried out the player's attack", async () => {
@@ -201,7 +213,11 @@ test("refreshes a roster soon after each click in a fight, mostly with one reque
     await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
   }
   stopAutoRefresh();
-  expect([getFaction, getAttacks, getOwnProfile].map(({ mock }) => mock.calls.length)).toEqual([25, 2, 2]);
+  expect({
+    factionRequests: getFaction.mock.calls.length,
+    attackListRequests: getAttacks.mock.calls.length,
+    ownProfileRequests: getOwnProfile.mock.calls.length,
+  }).toEqual({ factionRequests: 25, attackListRequests: 2, ownProfileRequests: 2 });
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {
