@@ -95,7 +95,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await tapButton("Only who is okay");
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
-  const [, secondName = ""] = await getMemberNames();
+  const [firstName = "", secondName = ""] = await getMemberNames();
   const card = page.getByRole("article", { name: secondName, exact: true });
   // Waits until the card has moved to its place.
   await card.tap({ trial: true });
@@ -104,13 +104,19 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await tapButton(`Pin: ${secondName}`);
   await expectFirstMember(secondName);
 
+  // Makes the list so recent that only a tap in the game causes another update.
+  await tapButton("Update");
+  await page.getByText(/^Successfully updated/).waitFor();
   await cards.first().getByText(secondName, { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText(secondName, { exact: true }).waitFor();
-  await controlGame(app.dataFolder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
+  for (const name of [firstName, secondName])
+    await controlGame(app.dataFolder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
   await player.tapWebPageElement("main button", "page.php?sid=attack&user2ID=2431676");
   await tapButton("Close browser");
-  // Expects the attacked member to disappear because of the tap. The next regular update comes too late.
-  await expect.poll(getMemberNames).not.toContain(secondName);
+  // Expects both to disappear. Without the tap, the app would soon request only the one whose attack page was open.
+  await expect
+    .poll(getMemberNames, { timeout: 20_000 })
+    .toSatisfy((names: string[]) => [firstName, secondName].every((name) => !names.includes(name)));
 });
 
 test("reports an enemy's release just before it while the page is closed", async () => {
