@@ -234,8 +234,11 @@ async function measureChainClockDelays(player: Player, options: FightOptions): P
     await waitForClock(1, 29);
     await pressTopEnemy(player, false);
     await player.waitForTitle("Attacking");
-    const [resetAt, wonAt] = await Promise.all([waitForClock(200, 300), fight(player, options)]);
-    if (wonAt) delays.push(resetAt - wonAt);
+    // The chain may break before the end of a slow fight.
+    const resetPromise = waitForClock(200, 300).catch(() => undefined);
+    const wonAt = await fight(player, options);
+    const resetAt = await resetPromise;
+    if (wonAt && resetAt) delays.push(resetAt - wonAt);
   }
   return delays;
 }
