@@ -22,6 +22,7 @@ import { restoreTextsToCopy } from "./services/texts_to_copy.ts";
 import { keepUnsavedSettings, mergeUnsavedSettings } from "./services/unsaved_settings.ts";
 import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, takeLinkToOpen } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
+import { installAccidentalKeyFilter } from "./utils/accidental_keys.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
 import { taskTicker } from "./utils/clock.ts";
@@ -113,6 +114,7 @@ async function startClient() {
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
   installAccidentalTapFilter();
+  installAccidentalKeyFilter();
   preventMiddleClickPasteElsewhere();
   appReactRoot.render(
     <ErrorBoundary nameInLog="app" renderFallback={({ error }) => <FullScreenError error={error} />}>
