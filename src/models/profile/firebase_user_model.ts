@@ -101,11 +101,14 @@ const userDocumentRecord = record({
 export type FirebaseUserModel = RecordOf<typeof userDocumentRecord> & { playerId: number | null };
 
 export const FirebaseUserModel = {
+  /** Names of the document's fields, without the player id. */
+  fieldNames: Object.keys(userDocumentRecord.fields),
+
   createEmptyRecord: (): FirebaseUserModel => ({ ...userDocumentRecord.createEmptyRecord(), playerId: null }),
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {
-    const entries = [...Object.keys(userDocumentRecord.fields), "playerId"].map((key) => [key, data[key] ?? null]);
+    const entries = [...FirebaseUserModel.fieldNames, "playerId"].map((key) => [key, data[key] ?? null]);
     const json = readJsonObject(writeJson(Object.fromEntries(entries) as JsonWritable));
     return { ...userDocumentRecord.fromJson(json), playerId: nullable(int).readField(json, "playerId") };
   },

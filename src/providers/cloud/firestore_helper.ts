@@ -49,42 +49,24 @@ const fieldsWrittenIfMissing = [
   "factionAssistMessage",
 ] as const;
 
-/** Fields that are recovered for a player who has lost their cloud user. */
-const recoverableFields = [
-  "discrete",
-  "vibration",
-  "travelNotification",
-  "foreignRestockNotification",
-  "foreignRestockNotificationOnlyCurrentCountry",
-  "abroadStayNotification",
-  "abroadStayIntervals",
-  "abroadStayIncludeHospital",
-  "energyNotification",
-  "nerveNotification",
-  "lifeNotification",
-  "hospitalNotification",
-  "drugsNotification",
-  "medicalNotification",
-  "boosterNotification",
-  "racingNotification",
-  "messagesNotification",
-  "eventsNotification",
-  "eventsFilter",
-  "refillsNotification",
-  "refillsTime",
-  "refillsRequested",
-  "stockMarketNotification",
-  "stockMarketShares",
-  "factionAssistMessage",
-  "retalsNotification",
-  "retalsNotificationHost",
-  "retalsNotificationDonor",
-  "forumsSubscriptionsNotification",
-  "lootAlerts",
-  "lootRangersNotification",
-  "lootAlertAheadSeconds",
-  "lootRangersAheadSeconds",
-] as const;
+/**
+ * Fields that don't say which alerts the user wants. All others are recovered for a player who has lost their cloud user.
+ */
+const fieldsWithoutAlertSettings: readonly string[] = [
+  "name",
+  "level",
+  "life",
+  "energyLastCheckFull",
+  "nerveLastCheckFull",
+  "lifeLastCheckFull",
+  "drugsInfluence",
+  "medicalInfluence",
+  "boosterInfluence",
+  "racingSent",
+  // Recovered separately, with new times.
+  "restockActiveAlerts",
+] satisfies (keyof FirebaseUserModel)[];
+const recoverableFields = FirebaseUserModel.fieldNames.filter((name) => !fieldsWithoutAlertSettings.includes(name));
 
 interface DocumentChange {
   getFields: GetChangedFields;
