@@ -4,6 +4,7 @@ import { type Award, honorOrMedalFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
   type JsonObject,
@@ -158,7 +159,8 @@ export class AwardsState {
   }
 
   private async _loadAwardsAndPins(): Promise<void> {
-    const { playerId, alternativeOvikKey } = the("UserController");
+    const isSamePlayer = createSamePlayerCheck();
+    const { alternativeOvikKey } = the("UserController");
     const awardsProvider = the("AwardsProvider");
     const previousPins = awardsProvider.pinnedList;
     const setError = (fault: AwardsState["errorCause"]) =>
@@ -169,7 +171,7 @@ export class AwardsState {
       const { pinnedIds, ...data } = parseAwardsResponse(
         await platform().awardsWebsite.fetchAwardsJson(alternativeOvikKey),
       );
-      if (playerId !== the("UserController").playerId) return;
+      if (!isSamePlayer()) return;
       runInAction(() => {
         this._awardsData = data;
         this.errorCause = null;

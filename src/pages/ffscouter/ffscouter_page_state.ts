@@ -8,6 +8,7 @@ import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm, ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PlayerRefresher, type RefreshRun } from "../../providers/refresh/player_refresher.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
@@ -103,7 +104,7 @@ export class FFScouterPageState {
   runningTargetsRefresh: RefreshRun | null = null;
   readonly targetRefresher = new PlayerRefresher();
   readonly whenLoaded: Promise<void>;
-  readonly #initialUserPlayerId = the("UserController").playerId;
+  readonly #isInitialUser = createSamePlayerCheck();
   #isDisposed = false;
   #filtersBeforeEdit: FFScouterFilters | undefined;
 
@@ -248,7 +249,7 @@ export class FFScouterPageState {
 
   /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
-    if (this.#isDisposed || the("UserController").playerId !== this.#initialUserPlayerId) return;
+    if (this.#isDisposed || !this.#isInitialUser()) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }

@@ -5,6 +5,7 @@ import type { Stock } from "../../models/stock_market/stock_market_user_model.ts
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { type AlertPrices, parseStockAlertEntry, roundToCents } from "./price_alerts.ts";
 
 type OwnedShares = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
@@ -72,13 +73,13 @@ export class StockMarketState {
   }
 
   private async _fetchStocks(): Promise<void> {
-    const { playerId } = the("UserController");
+    const isSamePlayer = createSamePlayerCheck();
     const [marketResponse, ownedStocksResponse] = await Promise.all([
       ApiCallsV1.getAllStocks(),
       ApiCallsV1.getUserStocks(),
     ]);
     // Discards the shares of a player who has signed out meanwhile.
-    if (playerId !== the("UserController").playerId) return;
+    if (!isSamePlayer()) return;
     runInAction(() => {
       this.stocksApiError =
         [marketResponse, ownedStocksResponse].find((response) => response instanceof ApiError) ?? null;

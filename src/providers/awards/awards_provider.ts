@@ -6,6 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 
 /** Maximum number of pinned awards that the awards website accepts. */
 export const maxPinnedAwards = 3;
@@ -60,11 +61,12 @@ export class AwardsProvider {
    * another player has signed in meanwhile.
    */
   private async _togglePinOnAwardsWebsite({ id, name }: Award): Promise<readonly string[] | null> {
-    const { playerId, alternativeOvikKey } = the("UserController");
+    const isSamePlayer = createSamePlayerCheck();
+    const { alternativeOvikKey } = the("UserController");
     this.#awardNamesWithChangingPin.add(name);
     try {
       const response = readJsonObject(await platform().awardsWebsite.togglePin(alternativeOvikKey, id));
-      return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
+      return isSamePlayer() ? response.list("pinnedAwards").map(String) : null;
     } catch (error) {
       log(`Award's pin: ${errorText(error)}`);
       return null;

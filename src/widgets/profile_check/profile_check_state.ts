@@ -3,6 +3,7 @@ import { find, the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import { summarizeProfile } from "../../providers/strength/training.ts";
 import type { GamePageKindAndId } from "../../services/game_page.ts";
@@ -115,19 +116,19 @@ export class ProfileCheckState {
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     // Keeps the warning before an attack on a fellow faction member right after the user has changed factions.
     unawaited(async () => find("OwnStatusController")?.refreshOnceIfStale(), "own faction");
-    const userId = the("UserController").playerId;
+    const isSameUser = createSamePlayerCheck();
     const profileRequest = the("ProfileCache").getProfile(playerId);
     unawaited(this._loadOwnPersonalStats(), "own figures");
     const profileOrError = await profileRequest;
-    if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
+    if (playerId !== this.playerId || !isSameUser()) return;
     if (!(profileOrError instanceof ApiError) || this._loadedPlayer === null)
       this._setLoadedPlayer({ playerId, profileOrError });
   }
 
   private async _loadOwnPersonalStats() {
-    const userId = the("UserController").playerId;
+    const isSameUser = createSamePlayerCheck();
     const ownStats = await the("ProfileCache").getOwnPersonalStats();
-    if (ownStats && userId === the("UserController").playerId) this._setOwnPersonalStats(ownStats);
+    if (ownStats && isSameUser()) this._setOwnPersonalStats(ownStats);
   }
 
   private _setLoadedPlayer(loadedPlayer: LoadedPlayer | null) {
