@@ -8,12 +8,13 @@ import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import type { PageToReopen } from "../services/reload_client.ts";
 import { closeTopMenuOrTour } from "../utils/back_gesture.ts";
-import { clock, taskTicker } from "../utils/clock.ts";
+import { taskTicker } from "../utils/clock.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
+import { profileUpload } from "./cloud/profile_upload.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { NotificationAndLinkRouter, wouldLoseTypedText } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
@@ -55,25 +56,6 @@ export function isSectionEnabledInSettings(section: DrawerSection): boolean {
 const maxInternetWaitMs = 3000;
 
 /**
- * Minimum time between two uploads of the user's profile. The alert server switches all alerts off after five days
- * without an upload. Half a day lets someone who opens the app daily, at varying hours, cause an upload each day.
- */
-const minProfileUploadIntervalMs = 43_200_000;
-
-function isProfileUploadDue() {
-  const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.getMsSince(lastAppUse) >= minProfileUploadIntervalMs;
-}
-
-/** Whether this device's push token differs from the one that the cloud knows. */
-async function hasNewPushToken(): Promise<boolean> {
-  const token = await platform()
-    .push.getUserPushToken()
-    .catch(() => null);
-  return token !== null && token !== (await prefs.getFCMToken());
-}
-
-/**
  * State of the app's shell: loads everything in the right order, holds the current drawer section, and runs the work
  * that is due when the app is hidden or shown again.
  */
@@ -95,7 +77,6 @@ export class DrawerPageState {
   readonly notificationAndLinkRouter = new NotificationAndLinkRouter(this);
   private readonly _remoteConfigLoader = new RemoteConfigLoader();
   private _resolveAppLoaded!: () => void;
-  private _profileUploadQueue: Promise<void> = Promise.resolve();
 
   constructor() {
     this.whenAppLoaded = new Promise((complete) => {
@@ -181,8 +162,8 @@ export class DrawerPageState {
   async startApp() {
     DialogQueue.holdDialogsUntilAuth();
     await this.loadAppAndOpenStartSection();
-    // Forces an upload to the cloud, which doesn't know the app's new version yet.
-    if (currentRunInfo.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
+    // The cloud doesn't know the app's new version yet.
+    if (currentRunInfo.appUpdatedThisRun) profileUpload.require();
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     const launchNotification = await platform()
       .notifications.takeLaunchResponse()
@@ -206,15 +187,15 @@ export class DrawerPageState {
     await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
     await the("UserController").whenProfileRefreshEnded;
-    await this.uploadProfileIfDue();
+    await profileUpload.runIfDue();
     // Checks every hour whether an upload is due, as the app may stay visible on a desktop for days.
     taskTicker.runEverySeconds(3600, () => {
-      if (!globalThis.document?.hidden && isProfileUploadDue())
+      if (!globalThis.document?.hidden && profileUpload.isDue)
         unawaited(this._retryRecoveryThenUploadProfile(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
     find("DeviceNotifications")?.availabilityStream.listenWithCurrentValue(() =>
-      unawaited(this.uploadProfileIfDue(), "cloud profile"),
+      unawaited(profileUpload.runIfDue(), "cloud profile"),
     );
   }
 
@@ -304,38 +285,8 @@ export class DrawerPageState {
     return this._runStepAndLogError("cloud profile", async () => {
       // Creates the cloud user if that failed at start-up because the network was missing.
       await the("AuthRecovery").onAppResumed();
-      await this.uploadProfileIfDue();
+      await profileUpload.runIfDue();
     });
-  }
-
-  /**
-   * Uploads the profile and push token to the cloud if that is due. Calls run one after the other, so that a second
-   * call finds the upload done.
-   */
-  uploadProfileIfDue(): Promise<void> {
-    this._profileUploadQueue = this._profileUploadQueue.then(() =>
-      this._runStepAndLogError("cloud profile", () => this._checkIfDueAndUploadProfile()),
-    );
-    return this._profileUploadQueue;
-  }
-  /** Uploads the user's profile, this device's push token and the time for the alert server, if that is due. */
-  private async _checkIfDueAndUploadProfile() {
-    const cloud = find("FirestoreHelper");
-    const settings = the("SettingsProvider");
-    const { basic, isApiKeyValid, apiKey } = the("UserController");
-    const now = clock.now();
-    if (!platform().config.hasCloud || !cloud || !basic || !isApiKeyValid) return;
-    // Forces an upload if there is a new push token: until the alert server knows it, alerts don't reach this device.
-    if (await hasNewPushToken()) settings.updateLastUsed(0);
-    if (!isProfileUploadDue()) return;
-    // Uploads nothing while lost alerts are being recovered. A cloud document without alerts would replace the copy
-    // from which they are restored.
-    if (await prefs.getAlertsToRecover()) return;
-    await cloud.uploadUsersProfileDetail(basic);
-    if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
-    await cloud.setVibrationPattern(await prefs.getVibrationPattern());
-    // Marks the upload as done, unless another player has signed in meanwhile, whose upload is still due.
-    if (the("UserController").apiKey === apiKey) settings.updateLastUsed(now);
   }
 
   /** Runs the work that is due when the app is hidden. */

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import { FirebaseUserModel } from "../../models/profile/firebase_user_model.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
@@ -22,6 +22,7 @@ import {
   type GetChangedFields,
   mapNamesToCurrentTime,
 } from "./alert_changes.ts";
+import { profileUpload } from "./profile_upload.ts";
 
 const playersCollectionName = "players";
 
@@ -78,9 +79,6 @@ function applyDocumentChange(user: FirebaseUserModel, { getFields }: DocumentCha
   const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
 }
-
-/** Whether the alert server knows the user and this device's push token. */
-const hasUploadedProfile = () => the("SettingsProvider").lastAppUse > 0;
 
 /** Returns this device's push token, or "error" if there is none. */
 async function getPushTokenAndStoreLocally(): Promise<string> {
@@ -471,13 +469,13 @@ export class FirestoreHelper {
     const session = this.#playerSessionMarker;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this.#runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
+    if (this.#runningProfileUpload || !profileUpload.isDone) await this._startOrJoinProfileUpload();
     if (session !== this.#playerSessionMarker) throw new Error("Another player has signed in");
     try {
       await this._writeFieldsToDocument(fields);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this.#playerSessionMarker) throw error;
-      the("SettingsProvider").updateLastUsed(0);
+      profileUpload.require();
       await this._startOrJoinProfileUpload();
       if (session !== this.#playerSessionMarker) throw error;
       await this._writeFieldsToDocument(fields);
@@ -503,8 +501,8 @@ export class FirestoreHelper {
   }
   private async _uploadProfileOrThrow() {
     await the("AuthRecovery").ensureCloudUserIfReachable();
-    await find("DrawerPageState")?.uploadProfileIfDue();
-    if (!hasUploadedProfile()) throw new Error("The alert server doesn't know yet who plays");
+    await profileUpload.runIfDue();
+    if (!profileUpload.isDone) throw new Error("The alert server doesn't know yet who plays");
   }
 
   /**

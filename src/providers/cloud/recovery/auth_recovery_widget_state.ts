@@ -12,6 +12,7 @@ import { Retries } from "../../../utils/retries.ts";
 import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { showDialog } from "../../navigation.ts";
+import { profileUpload } from "../profile_upload.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
@@ -38,7 +39,7 @@ const cloudUnreachableMessage =
  */
 async function replaceAndUploadPushToken() {
   await platform().push.deleteTokensOfAllBrowsers();
-  await Promise.all([find("DrawerPageState")?.uploadProfileIfDue(), find("SendbirdController")?.register()]);
+  await Promise.all([profileUpload.runIfDue(), find("SendbirdController")?.register()]);
 }
 
 /**
@@ -286,7 +287,7 @@ export class AuthRecoveryWidgetState {
     trace.logStep("FINALIZE_ORIGINAL_USER", { uid: user.uid });
     trace.isOriginalUser = true;
     this._setCloudUser(user);
-    the("SettingsProvider").updateLastUsed(0);
+    profileUpload.require();
     trace.stopTimer();
     trace.logStep("ORIGINAL_USER_FINALIZED", { totalTimeMs: trace.elapsedMs });
     trace.flushLogToCrashlytics("original_user_recovered", "original");
@@ -327,7 +328,7 @@ export class AuthRecoveryWidgetState {
       this._setCloudUser(user);
       // Forces an upload of the player's data, which the new user's document lacks. Stored, so that a reload doesn't
       // prevent the upload.
-      the("SettingsProvider").updateLastUsed(0);
+      profileUpload.require();
       const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (hasPlayerChanged()) return true;
       this._setHasUnfinishedAlertRecovery(isCloudUnreachable);
