@@ -50,6 +50,16 @@ export function resumeTapBlockingBeforeReordering(list: Element) {
   listsWithoutTapBlocking.delete(list);
 }
 
+/** The card that the user expects to leave its place. */
+let cardExpectedToLeave: Element | null = null;
+/**
+ * Call this when the user starts something that lets the card around `element` leave its place, such as a fight. The
+ * card that then takes the place accepts taps at once, because it is the one that the user wants next.
+ */
+export function expectCardToLeave(element: Element) {
+  cardExpectedToLeave = findContainingCardOrDialog(element);
+}
+
 /**
  * Blocks taps for a moment on elements that have appeared or moved under the finger by themselves: the user meant to
  * tap what was there before. Blocked elements get the attribute `data-new`, for which the styles disable taps.
@@ -103,7 +113,16 @@ export function startBlockingTapsOnMovedItems() {
       if (layoutPosition && isVisible && !isUserAction && hasAppearedOrMoved(item, layoutPosition))
         movedItems.push(item);
     }
-    for (const item of movedItems) blockTapsOnItem(item);
+    const freedPosition = cardExpectedToLeave && previousPositions.get(cardExpectedToLeave);
+    const hasTakenFreedPlace = (item: HTMLElement) => {
+      const { x, y } = layoutPositions.get(item)!;
+      return freedPosition && Math.hypot(x - freedPosition.x, y - freedPosition.y) <= maxIgnoredDistance;
+    };
+    for (const item of movedItems) {
+      // Puts the next card into the freed place at once, without an animation that a tap there could miss.
+      if (hasTakenFreedPlace(item)) for (const animation of item.getAnimations()) animation.finish();
+      else blockTapsOnItem(item);
+    }
     isCheckScheduled = false;
     isUserAction = false;
   };

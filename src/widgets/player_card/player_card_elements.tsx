@@ -13,13 +13,14 @@ import {
   mdiTargetAccount,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedPlayerFaction, Status } from "../../models/profile/shared_blocks.ts";
 import { showDialog } from "../../providers/navigation.ts";
 import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { getNeverAttackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
+import { expectCardToLeave } from "../../utils/moved_items.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
@@ -35,19 +36,21 @@ interface AttackPlayerProps {
 
 /** Button with a player's name that starts an attack on them, or says why they can never be attacked. */
 export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayerProps) {
+  const button = useRef<HTMLButtonElement>(null);
   const unattackableReason = getNeverAttackableReason(playerState);
-  const attackOrExplain = (tap: "chainShort" | "chainLong") =>
-    unattackableReason
-      ? showToast({
-          text: `This player is ${unattackableReason} and cannot be attacked!`,
-          color: toastPalette.red,
-          seconds: 5,
-        })
-      : onAttack(tap);
+  const attackOrExplain = (tap: "chainShort" | "chainLong") => {
+    if (unattackableReason) {
+      const text = `This player is ${unattackableReason} and cannot be attacked!`;
+      return void showToast({ text, color: toastPalette.red, seconds: 5 });
+    }
+    expectCardToLeave(button.current!);
+    onAttack(tap);
+  };
   const longPressHandlers = useLongPress(() => attackOrExplain("chainLong"));
   const icon = unattackableReason === "fallen" ? mdiGraveStone : unattackableReason ? mdiGavel : mdiTargetAccount;
   return (
     <button
+      ref={button}
       type="button"
       className="k-tap pc-name"
       onClick={() => attackOrExplain("chainShort")}
