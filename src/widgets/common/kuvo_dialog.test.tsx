@@ -78,3 +78,24 @@ test("focuses the first text field of a dialog for typing, and selects a short t
   expect(getSelectedText(<input defaultValue="20" />)).toEqual(["20", "20", 2]);
   expect(getSelectedText(<textarea defaultValue="Hits hard" />)).toEqual(["Hits hard", "", 9]);
 });
+
+test.each([
+  ["a computer", false, "field"],
+  ["a phone, whose keyboard would go on writing there", true, ""],
+])("gives the focus back to a web page's field on %s", async (_, isPhone, focusedIdAfterwards) => {
+  vi.spyOn(window, "matchMedia").mockReturnValue({ matches: isPhone } as MediaQueryList);
+  const createPage = (isDialogOpen: boolean) => (
+    <>
+      <div className="k-picture">
+        <textarea id="field" />
+      </div>
+      {isDialogOpen && <KuvoDialog name="Note" onClose={vi.fn()} />}
+    </>
+  );
+  const { rerender } = render(createPage(false));
+  document.getElementById("field")!.focus();
+  rerender(createPage(true));
+  rerender(createPage(false));
+  expect(document.activeElement?.id).toBe(focusedIdAfterwards);
+  vi.restoreAllMocks();
+});

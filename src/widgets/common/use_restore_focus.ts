@@ -33,8 +33,15 @@ export function rememberFocus() {
   };
 }
 
-/** Gives the focus back to the element that had it before a dialog or field opened. See `rememberFocus`. */
+/** Whether a web page has the focus and an on-screen keyboard may be open, whose keys the app can't ignore. */
+const isWebPageFocusedOnPhone = () =>
+  Boolean(document.activeElement?.closest(".k-picture")) && window.matchMedia("(pointer: coarse)").matches;
+
+/**
+ * Gives the focus back to the element that had it before a dialog or field opened. See `rememberFocus`. On phones, web
+ * pages don't get it back: they would also get what the user types on after Enter has closed the dialog.
+ */
 export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<HTMLElement | null>) {
-  const restoreFocus = useMemo(() => (isOpen ? rememberFocus() : undefined), [isOpen]);
+  const restoreFocus = useMemo(() => (isOpen && !isWebPageFocusedOnPhone() ? rememberFocus() : undefined), [isOpen]);
   useEffect(() => () => restoreFocus?.(rerenderedElement?.current), [restoreFocus, rerenderedElement]);
 }
