@@ -17,6 +17,7 @@ import { followWatcherState } from "./providers/chain/follow_watcher_state.ts";
 import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
+import { prefs } from "./services/prefs.ts";
 import { takeIsAutomaticReload, takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { restoreTextsToCopy } from "./services/texts_to_copy.ts";
 import { keepUnsavedSettings, mergeUnsavedSettings } from "./services/unsaved_settings.ts";
@@ -82,7 +83,7 @@ async function startClient() {
   const connectedPlatform = await hostConnection.connectAndGetPlatform();
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
-  restoreTextsToCopy();
+  restoreTextsToCopy(await prefs.getAlternativeKeysPlayer());
   await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));
   registerAndInitInstance("HostConnection", hostConnection);
   const tickerWorker = startTaskTickerWorker();

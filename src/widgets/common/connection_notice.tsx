@@ -9,6 +9,7 @@ import { reloadClient } from "../../services/reload_client.ts";
 import {
   forgetTextsToCopy,
   offerTextsToCopy,
+  reloadReason,
   type TextToCopy,
   textsToCopyStream,
 } from "../../services/texts_to_copy.ts";
@@ -348,8 +349,8 @@ function ReloadOutdatedClient() {
     const unsubmittedFields = findUnsubmittedFields().filter(
       ({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()),
     );
-    const reason = "The app had to reload while you were writing.";
-    offerTextsToCopy(unsubmittedFields.map((field) => ({ name: getFieldName(field), text: field.value, reason })));
+    const texts = unsubmittedFields.map((field) => ({ name: getFieldName(field), text: field.value }));
+    offerTextsToCopy(texts.map((one) => ({ ...one, reason: reloadReason })));
     reloadClient();
   }, []);
   return <FullScreenCover>{connectingText}</FullScreenCover>;
