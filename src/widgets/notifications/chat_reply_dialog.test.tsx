@@ -89,8 +89,12 @@ test("turns a refused reply into a draft when the user dismisses it", async () =
   type(await getField("Ann"), "At nine");
   tap("Send");
   type(await getField("Ann"), "or ten");
-  await closeDialog();
   act(() => toasts[0]!.onClosed!());
+  expect((await getField("Ann")).value).toBe("At nine or ten");
+  tap("Clear");
+  expect(screen.queryByText("Sent")).toBeNull();
+  act(() => toasts.at(-1)!.action!.run());
+  await closeDialog();
   expect(the("ChatReplies").waitingDrafts).toMatchObject([{ title: "Ann", replyText: "At nine or ten" }]);
 });
 

@@ -28,6 +28,11 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
     replies.sendDraft(channelUrl);
     setHasSentReply(true);
   };
+  /** Hides "Sent" when the user changes the text. They may delete a reply that the chat has refused. */
+  const changeReply = (change: () => void) => {
+    setHasSentReply(false);
+    change();
+  };
   return (
     <KuvoDialog
       isForTyping
@@ -41,7 +46,7 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
             disabled={isBlank}
             style={{ marginRight: "auto" }}
             onMouseDown={keepFocus}
-            onClick={() => replies.deleteReplyText(channelUrl)}
+            onClick={() => changeReply(() => replies.deleteReplyText(channelUrl))}
           >
             Clear
           </Button>
@@ -65,7 +70,7 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
           htmlInput: { "data-unsent": false, autoCapitalize: "sentences", enterKeyHint: "send" },
           formHelperText: { role: "status" },
         }}
-        onChange={(event) => replies.setReplyText(channelUrl, event.target.value)}
+        onChange={({ target }) => changeReply(() => replies.setReplyText(channelUrl, target.value))}
         onKeyDown={(event) => event.shiftKey || createEnterHandler(send)(event)}
       />
     </KuvoDialog>
