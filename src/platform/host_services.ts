@@ -109,7 +109,8 @@ const rulesByService: { [S in keyof HostServices]: HostServiceRules<keyof HostSe
   },
   remoteConfig: { redactsErrorReplies: false },
   telemetry: { redactsErrorReplies: false },
-  chat: { redactsErrorReplies: false },
+  // A message can wait for several others to the same chat. The user could otherwise send it again meanwhile.
+  chat: { redactsErrorReplies: false, callTimeoutMs: Number.POSITIVE_INFINITY },
   gameLogin: { redactsErrorReplies: true, repeatableMethods: ["deleteStoredLogin"] },
   webViews: {
     redactsErrorReplies: false,
