@@ -120,8 +120,11 @@ export function startBlockingTapsOnMovedItems() {
     };
     for (const item of movedItems) {
       // Puts the next card into the freed place at once, without an animation that a tap there could miss.
-      if (hasTakenFreedPlace(item)) for (const animation of item.getAnimations()) animation.finish();
-      else blockTapsOnItem(item);
+      if (hasTakenFreedPlace(item)) {
+        for (const animation of item.getAnimations()) animation.finish();
+        // The fought player may only have moved down the list. Their new place is like any other.
+        cardExpectedToLeave = null;
+      } else blockTapsOnItem(item);
     }
     isCheckScheduled = false;
     isUserAction = false;
