@@ -14,6 +14,7 @@ import { currentRunInfo } from "../utils/current_run_info.ts";
 import { stubSessionStorage } from "../utils/testing.ts";
 import { notificationsFeature } from "../widgets/notifications/register.ts";
 import { StatsController } from "../zendra-kuvo-native/stats/stats_controller.ts";
+import { ProfileUpload } from "./cloud/profile_upload.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { DrawerPageState } from "./drawer_page_state.ts";
 import { Navigation } from "./navigation.ts";
@@ -57,6 +58,7 @@ beforeEach(async () => {
     recordCalls({ getAppAndEnabledUserScripts: () => [] }, "loadPreferencesAndScripts"),
   );
   registerAndInitInstance("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
+  registerAndInitInstance("ProfileUpload", new ProfileUpload());
   shell = registerAndInitInstance("DrawerPageState", new DrawerPageState());
 });
 afterEach(async () => {

@@ -14,7 +14,6 @@ import { errorText, log } from "../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import { profileUpload } from "./cloud/profile_upload.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { NotificationAndLinkRouter, wouldLoseTypedText } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
@@ -163,7 +162,7 @@ export class DrawerPageState {
     DialogQueue.holdDialogsUntilAuth();
     await this.loadAppAndOpenStartSection();
     // The cloud doesn't know the app's new version yet.
-    if (currentRunInfo.appUpdatedThisRun) profileUpload.require();
+    if (currentRunInfo.appUpdatedThisRun) the("ProfileUpload").require();
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     const launchNotification = await platform()
       .notifications.takeLaunchResponse()
@@ -187,15 +186,15 @@ export class DrawerPageState {
     await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
     await the("UserController").whenProfileRefreshEnded;
-    await profileUpload.runIfDue();
+    await the("ProfileUpload").runIfDue();
     // Checks every hour whether an upload is due, as the app may stay visible on a desktop for days.
     taskTicker.runEverySeconds(3600, () => {
-      if (!globalThis.document?.hidden && profileUpload.isDue)
+      if (!globalThis.document?.hidden && the("ProfileUpload").isDue)
         unawaited(this._retryRecoveryThenUploadProfile(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
     find("DeviceNotifications")?.availabilityStream.listenWithCurrentValue(() =>
-      unawaited(profileUpload.runIfDue(), "cloud profile"),
+      unawaited(the("ProfileUpload").runIfDue(), "cloud profile"),
     );
   }
 
@@ -285,7 +284,7 @@ export class DrawerPageState {
     return this._runStepAndLogError("cloud profile", async () => {
       // Creates the cloud user if that failed at start-up because the network was missing.
       await the("AuthRecovery").onAppResumed();
-      await profileUpload.runIfDue();
+      await the("ProfileUpload").runIfDue();
     });
   }
 

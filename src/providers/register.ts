@@ -10,6 +10,7 @@ import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
 import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
+import { ProfileUpload } from "./cloud/profile_upload.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
@@ -33,6 +34,7 @@ declare module "../config/registry.ts" {
     ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
     PeriodicExecutionController: PeriodicExecutionController;
+    ProfileUpload: ProfileUpload;
     SettingsProvider: SettingsProvider;
     ThemeProvider: ThemeProvider;
     UserController: UserController;
@@ -49,6 +51,7 @@ export const coreFeature = {
     GameCalendar: () => new GameCalendar(),
     ItemCatalogue: () => new ItemCatalogue(),
     Navigation: () => new Navigation(),
+    ProfileUpload: () => new ProfileUpload(),
     SettingsProvider: () => new SettingsProvider(),
     ThemeProvider: () => new ThemeProvider(),
   },

@@ -7,7 +7,6 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { profileUpload } from "../../providers/cloud/profile_upload.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { AlertsSettingsState } from "./alerts_settings_state.ts";
@@ -100,7 +99,7 @@ test("sends a new push address to the cloud when the player opens the alerts", a
   const requestPushToken = vi
     .spyOn(app.push, "getUserPushToken")
     .mockRejectedValue(new PlatformError("network", "down"));
-  await profileUpload.runIfDue();
+  await the("ProfileUpload").runIfDue();
   const readStoredDocument = async () =>
     app.cloud.readDocument("players", await the("FirestoreHelper").getCloudUserIdOrThrow());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });

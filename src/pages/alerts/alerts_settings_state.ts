@@ -4,7 +4,6 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { profileUpload } from "../../providers/cloud/profile_upload.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -41,7 +40,7 @@ export class AlertsSettingsState {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     await Promise.all([the("FirestoreHelper").loadDocument(), this.checkFactionAccess(), this._updateHasPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
-    unawaited(profileUpload.runIfDue(), "cloud profile");
+    unawaited(the("ProfileUpload").runIfDue(), "cloud profile");
     await this._reportChangedFactionAccess();
   }
 

@@ -6,6 +6,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
+import { ProfileUpload } from "../../providers/cloud/profile_upload.ts";
 import { DrawerPageState } from "../../providers/drawer_page_state.ts";
 import { NativeUserProvider } from "../../providers/native_login/native_user_provider.ts";
 import { Navigation } from "../../providers/navigation.ts";
@@ -65,6 +66,7 @@ beforeEach(async () => {
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("ThemeProvider", new ThemeProvider());
   registerAndInitInstance("Navigation", new Navigation());
+  registerAndInitInstance("ProfileUpload", new ProfileUpload());
   registerAndInitInstance("DrawerPageState", new DrawerPageState());
   registerAndInitInstance("ShortcutsProvider", new ShortcutsProvider());
   registerAndInitInstance("SpiesController", new SpiesController());

@@ -5,7 +5,6 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { profileUpload } from "../../providers/cloud/profile_upload.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { getNotificationChannelsModifiers, rebuildNotificationChannels } from "../../services/notification_channels.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -243,7 +242,7 @@ export class SettingsPageState {
 
   private async _registerPlayerInCloud(profile: OwnProfileBasic) {
     // Makes the app retry the registration later if it fails here or the page is reloaded.
-    profileUpload.require();
+    the("ProfileUpload").require();
     // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
     await the("UserController").whenPreviousPlayerSignedOut;
     // Renews the push registration, which removing a key cancels.
@@ -251,7 +250,7 @@ export class SettingsPageState {
     try {
       await the("AuthRecovery").signInAfterKeyEntry();
       // Skips the update if the user has removed or changed the key during the sign-in.
-      if (the("UserController").apiKey === profile.userApiKey) await profileUpload.runIfDue();
+      if (the("UserController").apiKey === profile.userApiKey) await the("ProfileUpload").runIfDue();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }

@@ -56,7 +56,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     const userApiKey = `KuvoLocalPlayer${n}`;
     registerMock("UserController", { apiKey: userApiKey });
     registerMock("AuthRecovery", { ensureCloudUserIfReachable: async () => undefined });
-    registerMock("SettingsProvider", { lastAppUse: 1 });
+    registerMock("ProfileUpload", { isDone: true });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
       ...OwnProfileBasic.createEmptyRecord(),

@@ -14,7 +14,6 @@ import { recordToasts, stubLocalStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { FirebaseRtdbHelper } from "./firebase_rtdb_helper.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
-import { profileUpload } from "./profile_upload.ts";
 
 let cloud: TestCloud;
 let device: TestApp;
@@ -220,7 +219,7 @@ test("sends changes that wait for the cloud's list when the page closes, with th
 
 /** Loses the connection to the host with the next write. Returns the connection's state. */
 async function loseConnectionAtNextWrite(): Promise<ValueStream<ConnectionState>> {
-  await profileUpload.runIfDue();
+  await the("ProfileUpload").runIfDue();
   const stateStream = new ValueStream<ConnectionState>("open");
   registerMock("HostConnection", { stateStream });
   const { writeDocument } = device.cloud;
@@ -300,7 +299,7 @@ test("uploads the player's data again before an alert if the first upload has fa
   await writeStoredFields({ apiKey, platform: "android" });
   const originalWriteDocument = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
-  await profileUpload.runIfDue();
+  await the("ProfileUpload").runIfDue();
   expect(await firestoreHelper.subscribeToEnergyNotification(true)).toBe(false);
   device.cloud.writeDocument = originalWriteDocument;
   const taps = [true, false, true].map(firestoreHelper.subscribeToEnergyNotification);

@@ -22,7 +22,6 @@ import {
   type GetChangedFields,
   mapNamesToCurrentTime,
 } from "./alert_changes.ts";
-import { profileUpload } from "./profile_upload.ts";
 
 const playersCollectionName = "players";
 
@@ -469,13 +468,13 @@ export class FirestoreHelper {
     const session = this.#playerSessionMarker;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this.#runningProfileUpload || !profileUpload.isDone) await this._startOrJoinProfileUpload();
+    if (this.#runningProfileUpload || !the("ProfileUpload").isDone) await this._startOrJoinProfileUpload();
     if (session !== this.#playerSessionMarker) throw new Error("Another player has signed in");
     try {
       await this._writeFieldsToDocument(fields);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this.#playerSessionMarker) throw error;
-      profileUpload.require();
+      the("ProfileUpload").require();
       await this._startOrJoinProfileUpload();
       if (session !== this.#playerSessionMarker) throw error;
       await this._writeFieldsToDocument(fields);
@@ -501,8 +500,8 @@ export class FirestoreHelper {
   }
   private async _uploadProfileOrThrow() {
     await the("AuthRecovery").ensureCloudUserIfReachable();
-    await profileUpload.runIfDue();
-    if (!profileUpload.isDone) throw new Error("The alert server doesn't know yet who plays");
+    await the("ProfileUpload").runIfDue();
+    if (!the("ProfileUpload").isDone) throw new Error("The alert server doesn't know yet who plays");
   }
 
   /**

@@ -22,7 +22,7 @@ async function hasNewPushToken(): Promise<boolean> {
  * Uploads the user's profile, this device's push token and the time to the cloud. Without them, the alert server doesn't
  * know whom to alert, and where.
  */
-class ProfileUpload {
+export class ProfileUpload {
   private _queue: Promise<void> = Promise.resolve();
 
   /** Makes an upload due at once. This is stored, so that a reload or a failed upload doesn't prevent it. */
@@ -65,5 +65,3 @@ class ProfileUpload {
     if (the("UserController").apiKey === apiKey) the("SettingsProvider").updateLastUsed(now);
   }
 }
-
-export const profileUpload = new ProfileUpload();

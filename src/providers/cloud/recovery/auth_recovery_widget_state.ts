@@ -12,7 +12,6 @@ import { Retries } from "../../../utils/retries.ts";
 import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { showDialog } from "../../navigation.ts";
-import { profileUpload } from "../profile_upload.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
@@ -39,7 +38,7 @@ const cloudUnreachableMessage =
  */
 async function replaceAndUploadPushToken() {
   await platform().push.deleteTokensOfAllBrowsers();
-  await Promise.all([profileUpload.runIfDue(), find("SendbirdController")?.register()]);
+  await Promise.all([the("ProfileUpload").runIfDue(), find("SendbirdController")?.register()]);
 }
 
 /**
@@ -287,7 +286,7 @@ export class AuthRecoveryWidgetState {
     trace.logStep("FINALIZE_ORIGINAL_USER", { uid: user.uid });
     trace.isOriginalUser = true;
     this._setCloudUser(user);
-    profileUpload.require();
+    the("ProfileUpload").require();
     trace.stopTimer();
     trace.logStep("ORIGINAL_USER_FINALIZED", { totalTimeMs: trace.elapsedMs });
     trace.flushLogToCrashlytics("original_user_recovered", "original");
@@ -328,7 +327,7 @@ export class AuthRecoveryWidgetState {
       this._setCloudUser(user);
       // Forces an upload of the player's data, which the new user's document lacks. Stored, so that a reload doesn't
       // prevent the upload.
-      profileUpload.require();
+      the("ProfileUpload").require();
       const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (hasPlayerChanged()) return true;
       this._setHasUnfinishedAlertRecovery(isCloudUnreachable);
