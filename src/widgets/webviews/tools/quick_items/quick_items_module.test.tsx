@@ -42,7 +42,7 @@ beforeEach(async () => {
   vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
     const step = body.get("step") ?? "";
     if (step !== "getSearchList") sentRequests.push(`${path} ${body}`);
-    const gameResponse = responsesByStep[step]?.(body) ?? { success: true, text: "Done." };
+    const gameResponse = (await responsesByStep[step]?.(body)) ?? { success: true, text: "Done." };
     return new Response(JSON.stringify(gameResponse));
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
@@ -286,4 +286,12 @@ test("counts the items when the page opens, and again after the last of several 
   expect(searchedNames).toEqual(["Tea", "Tea"]);
   // Checks that a response without a list doesn't change the amount.
   expect(secondPanel.list.quickItems[0]!.inventory).toBe(3);
+
+  // Counts only once the game has used the item, or the old amount would stay.
+  responsesByStep.useItem = () => new Promise((done) => setTimeout(() => done({}), 4000));
+  fireEvent.click(tea!);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(searchedNames).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(searchedNames).toHaveLength(3);
 });

@@ -42,9 +42,9 @@ export function quickItemsModule(page: TabPage): PageModule {
     () => picker.isPickerOn && !settings.quickItemsEnabled,
     (isLeftOver) => isLeftOver && unawaited(picker.turnPickerOnOrOff(false), "item picker"),
   );
-  const applyAndRecount = (item: QuickItem) => {
+  const applyAndRecount = async (item: QuickItem) => {
+    await applyQuickItem(page, item, "own");
     itemCounter.scheduleRecountAfterUse(item);
-    return applyQuickItem(page, item, "own");
   };
   return {
     gamePagesWithPanelAndButton: ["items"],
