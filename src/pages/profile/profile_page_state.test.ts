@@ -137,7 +137,8 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
     true,
     "profile",
   ]);
-  expect(statusController.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
+  const { moneyOnhand, chain } = statusController.statusModel!;
+  expect([moneyOnhand, chain?.current]).toEqual([page.profile?.moneyOnhand, page.chainModel?.chain.current]);
   const [profileCount, eventsCount, miscCount] = [
     countRequests(profileRequestUrlPart),
     countRequests("selections=events"),

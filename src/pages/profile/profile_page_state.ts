@@ -337,9 +337,12 @@ export class ProfilePageState {
     setWhoUpdatesUserStatus("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
+    const { current, max: maximum, timeout, modifier, cooldown } = (this.chainModel ?? inactiveChain).chain;
     const externalStatusModel: BarsStatusCooldownsModel = {
       ...BarsStatusCooldownsModel.createEmptyRecord(),
       ...{ status, states, travel, serverTime, energy, nerve, happy, life, moneyOnhand },
+      // For the warning in the gym, which can be open beside the dashboard.
+      chain: { current, maximum, timeout, modifier, cooldown },
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
       icons: { ...Basicicons.createEmptyRecord(), ...raceIcons },
     };
