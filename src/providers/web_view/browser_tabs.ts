@@ -624,8 +624,10 @@ export class BrowserTabs {
     const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
     const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
     const tab: NewTabOptions = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
-    const openInsteadOfSavedPage = (url: string) =>
-      Object.assign(tab, { url, historyBack: [...(tab.historyBack ?? []), ...(tab.url ? [tab.url] : [])] });
+    const openInsteadOfSavedPage = (url: string) => {
+      const historyBack = [...(tab.historyBack ?? []), ...(tab.url ? [tab.url] : [])];
+      Object.assign(tab, { url, pageTitle: "", historyBack, historyForward: [] });
+    };
     // Returns to the game if its website's address was misspelt when the tab was saved. Earlier versions didn't store
     // that address, so their page may be any other website, to which "back" leads.
     const areTabsFromOtherGameSite = (await prefs.getGameSiteOfTabs()) !== platform().config.gameSite;

@@ -597,6 +597,19 @@ test("opens the first link in the main tab", async () => {
   expect(getPage(0).convertToChainingBrowser).toHaveBeenCalledWith(chainingPayload);
 });
 
+test("leaves the last session's page for the first link as at any other time", async () => {
+  const [previous, saved, next, link] = ["a", "b", "c", "link"].map(getGameUrl);
+  const savedTab = { url: saved, pageTitle: "B", historyBack: [previous], historyForward: [next] };
+  await prefs.setWebViewMainTab(JSON.stringify({ tabsSave: [savedTab] }));
+  await browser.initialiseMain({ ...viewOptions, initUrl: link! });
+  expect(getCurrentTab()).toMatchObject({
+    url: link,
+    pageTitle: "",
+    historyBack: [previous, saved],
+    historyForward: [],
+  });
+});
+
 test("uses the last of two taps before the browser is ready", async () => {
   const openLink = (name: string) =>
     browser.openBrowserPreference("chainShort", getGameUrl(name), {
