@@ -844,12 +844,15 @@ test("tells when the game has responded to a tap, also once the browser is close
   site.pages.set("/header", "");
   site.pages.set(
     "/gym",
-    `<button style="position: fixed; inset: 0">Train</button><script>
+    `<button style="position: fixed; inset: 0">Train</button><i></i><script>
       document.querySelector("button").onclick = () => {
         for (const start = Date.now(); Date.now() < start + 200; );
         fetch("/train");
-        setTimeout(() => fetch("/header").then(() => { document.title = "polled"; }), 300);
-      };</script>`,
+        setTimeout(() => fetch("/header").then(() => document.querySelector("i").click()), 300);
+        setTimeout(() => { document.title = "polled"; }, 1000);
+      };
+      // A userscript may refresh a list by clicks of its own.
+      document.querySelector("i").onclick = () => fetch("/header");</script>`,
   );
   const onUserAction = vi.fn();
   onTestFinished(platform.on("userActionInGame", onUserAction));

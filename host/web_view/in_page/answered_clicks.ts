@@ -18,7 +18,8 @@ export function reportAnsweredClicks({ sendMessage, listen }: HostPageScriptHelp
       click.requestsEndAt = performance.now();
     }, maxRequestDelayMs);
   };
-  listen("click", onClick);
+  // Ignores clicks by userscripts, which may come every second.
+  listen("click", ({ isTrusted }) => isTrusted && onClick());
   // In many fields, Enter causes no click.
   listen("keydown", ({ key }) => key === "Enter" && onClick());
   const isCausedByClick = ({ initiatorType, startTime }: PerformanceResourceTiming) =>
