@@ -7,7 +7,7 @@ import { useState } from "react";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { correctTypedText } from "../../widgets/common/correct_typed_text.ts";
+import { useCorrectedText } from "../../widgets/common/correct_typed_text.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
@@ -59,41 +59,43 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
 export default SharePriceDialog;
 
 const PriceFieldRow = observer(
-  ({ title, field, onDone }: { title: string; field: PriceFieldState; onDone(): void }) => (
-    <section className="sm-field">
-      <h3>
-        {title} <i>({field.typedText === "" ? "not set" : field.textInOtherUnit})</i>
-      </h3>
-      <div className="k-row">
-        <TextField
-          className="k-grow"
-          value={field.typedText}
-          placeholder={`e.g. ${field.placeholder} (${field.textInOtherUnit})`}
-          error={field.errorMessage !== ""}
-          helperText={field.errorMessage}
-          onChange={({ target }) => {
-            field.setTypedText(target.value);
-            correctTypedText(target, field.typedText);
-          }}
-          onKeyDown={createEnterHandler(onDone)}
-          slotProps={{
-            htmlInput: {
-              "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
-              inputMode: "decimal",
-              className: field.isPriceInvalid ? "k-orange" : "",
-            },
-            input: {
-              startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,
-            },
-          }}
-        />
-        <IconButton
-          icon={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
-          label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
-          onTap={field.toggleUnit}
-        />
-        <IconButton icon={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
-      </div>
-    </section>
-  ),
+  ({ title, field, onDone }: { title: string; field: PriceFieldState; onDone(): void }) => {
+    const correctedTextProps = useCorrectedText(field.typedText, ({ value }) => {
+      field.setTypedText(value);
+      return field.typedText;
+    });
+    return (
+      <section className="sm-field">
+        <h3>
+          {title} <i>({field.typedText === "" ? "not set" : field.textInOtherUnit})</i>
+        </h3>
+        <div className="k-row">
+          <TextField
+            className="k-grow"
+            {...correctedTextProps}
+            placeholder={`e.g. ${field.placeholder} (${field.textInOtherUnit})`}
+            error={field.errorMessage !== ""}
+            helperText={field.errorMessage}
+            onKeyDown={createEnterHandler(onDone)}
+            slotProps={{
+              htmlInput: {
+                "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
+                inputMode: "decimal",
+                className: field.isPriceInvalid ? "k-orange" : "",
+              },
+              input: {
+                startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,
+              },
+            }}
+          />
+          <IconButton
+            icon={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
+            label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
+            onTap={field.toggleUnit}
+          />
+          <IconButton icon={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
+        </div>
+      </section>
+    );
+  },
 );

@@ -25,3 +25,15 @@ test.each([
   }
   expect(field.value).toBe(shownText);
 });
+
+test("adds separators to a word only once the keyboard has composed it", () => {
+  render(<FeeField />);
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  fireEvent.input(field, { target: { value: "" } });
+  for (const word of ["5", "50", "500", "5000"]) {
+    fireEvent.input(field, { target: { value: word }, data: word, isComposing: true });
+    expect(field.value).toBe(word);
+  }
+  fireEvent.compositionEnd(field);
+  expect(field.value).toBe("5,000");
+});

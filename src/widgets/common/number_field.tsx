@@ -3,7 +3,7 @@ import TextField, { type TextFieldProps } from "@mui/material/TextField";
 import { type InputHTMLAttributes, useRef, useState } from "react";
 import { formatInteger } from "../../utils/numbers.ts";
 import { parseTypedInteger, readTypedNumber, type TypedNumberRules } from "../../utils/typed_numbers.ts";
-import { addThousandsSeparators, correctTypedText } from "./correct_typed_text.ts";
+import { addThousandsSeparators, useCorrectedText } from "./correct_typed_text.ts";
 import { createEnterHandler } from "./on_enter.ts";
 
 type Props = Pick<
@@ -33,33 +33,31 @@ export const NumberField = ({
   unit,
   inputAttributes,
   ...textFieldProps
-}: Props) => (
-  <TextField
-    {...textFieldProps}
-    value={text}
-    error={error !== ""}
-    helperText={error || helperText}
-    onChange={({ target, nativeEvent }) => {
-      const inputEvent = nativeEvent instanceof InputEvent ? nativeEvent : null;
-      // Ignores the field's own separators, which are in the wrong places after each edit. A comma that the user has
-      // typed or pasted may be a decimal point, so the text stays as it is until three digits follow the comma.
-      const isCommaFromUser = inputEvent?.data?.includes(",") || (text !== "" && parseTypedInteger(text) === null);
-      const number = isCommaFromUser ? target.value : target.value.replaceAll(",", "");
-      if (parseTypedInteger(number) === null) return onTextChange(target.value);
-      const newText = correctTypedText(target, addThousandsSeparators(target));
-      const isDeletedForward = inputEvent?.inputType === "deleteContentForward";
-      // The Delete key has removed only a separator, which is back. Moves on to the next digit.
-      if (newText === text && isDeletedForward) target.selectionStart = (target.selectionStart ?? 0) + 1;
-      onTextChange(newText);
-    }}
-    onKeyDown={onEnter && createEnterHandler(onEnter)}
-    slotProps={{
-      htmlInput: { inputMode: "numeric", autoComplete: "off", ...inputAttributes },
-      input: { endAdornment: unit && <InputAdornment position="end">{unit}</InputAdornment> },
-      inputLabel: textFieldProps.placeholder ? { shrink: true } : undefined,
-    }}
-  />
-);
+}: Props) => {
+  const correctedTextProps = useCorrectedText(text, (field, inputEvent) => {
+    // Ignores the field's own separators, which are in the wrong places after each edit. A comma that the user has typed
+    // or pasted may be a decimal point, so the text stays as it is until three digits follow the comma.
+    const isCommaFromUser = inputEvent?.data?.includes(",") || (text !== "" && parseTypedInteger(text) === null);
+    const number = isCommaFromUser ? field.value : field.value.replaceAll(",", "");
+    const newText = parseTypedInteger(number) === null ? field.value : addThousandsSeparators(field);
+    onTextChange(newText);
+    return newText;
+  });
+  return (
+    <TextField
+      {...textFieldProps}
+      {...correctedTextProps}
+      error={error !== ""}
+      helperText={error || helperText}
+      onKeyDown={onEnter && createEnterHandler(onEnter)}
+      slotProps={{
+        htmlInput: { inputMode: "numeric", autoComplete: "off", ...inputAttributes },
+        input: { endAdornment: unit && <InputAdornment position="end">{unit}</InputAdornment> },
+        inputLabel: textFieldProps.placeholder ? { shrink: true } : undefined,
+      }}
+    />
+  );
+};
 
 /** Returns the props of a `NumberField`, and a function that passes its number to `onSubmit` or shows an error. */
 export function useNumberField(initialValue: number, rules: TypedNumberRules, onSubmit: (value: number) => void) {
