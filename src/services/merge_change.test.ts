@@ -41,6 +41,13 @@ const createLoadoutText = (number: number) => writeJson(QuickItem.toJson(quickIt
 
 const cases: Record<string, Case> = {
   "a value that only this device has changed": ["kuvo_showCases", 1, 2, 1, 2],
+  "an entry that this device has added in front": [
+    "kuvo_targetsList",
+    [target(1, 10)],
+    [target(2, 10), target(1, 10)],
+    [target(1, 10)],
+    [target(2, 10), target(1, 10)],
+  ],
   "a value that both have changed": ["kuvo_showCases", 1, 2, 3, 3],
   "a setting that the other device has removed": ["kuvo_ownDetails", "a", "b", undefined, undefined],
   "added and removed entries of a list": [

@@ -96,8 +96,9 @@ export function mergeChange(
   if (!myEntries || !theirEntries || Array.isArray(myContents.at(-1)) !== isList) return theirs;
   const formerEntries = myEntryVersions.map((entries) => entries ?? new Map<string, JsonValue>());
   const isMyOrderNewer =
-    formerEntries.some((one) => hasMovedEntries(myEntries, one)) &&
-    formerEntries.some((one) => !hasMovedEntries(theirEntries, one));
+    formerEntries.some((one) => isSame([...one.keys()], [...theirEntries.keys()])) ||
+    (formerEntries.some((one) => hasMovedEntries(myEntries, one)) &&
+      formerEntries.some((one) => !hasMovedEntries(theirEntries, one)));
   const entriesInOrder = isMyOrderNewer ? [myEntries, theirEntries] : [theirEntries, myEntries];
   const entryIds = new Set(entriesInOrder.flatMap((entries) => [...entries.keys()]));
   const mergedEntries = [...entryIds].flatMap((entryId): [string, JsonValue][] => {
