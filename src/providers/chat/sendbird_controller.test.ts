@@ -170,6 +170,16 @@ test("stays silent while the player sees the chat in the browser, until there wa
   );
 });
 
+test("shows answers while the player writes a reply above the game's pages", async () => {
+  await prefs.setSendbirdNotificationsEnabled(true);
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
+  registerMock("HostConnection", { lastInputAt: performance.now() });
+  void the("ChatReplies").openReply("faction-1", { notificationId: 1, title: "Odette (faction)", body: "Who is in?" });
+  await vi.waitFor(() => expect(the("Navigation").dialogs).toHaveLength(1));
+  await chatController.onMessageReceived({ senderName: "Odette", text: "Anybody?", channelUrl: "faction-1" });
+  expect(await getMessageTexts()).toEqual(["Odette (faction): Anybody?"]);
+});
+
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {
   closePage();
   startBackgroundWork(app.context, app, () => undefined);

@@ -158,10 +158,15 @@ export class SendbirdController {
     return platform().config.chat.enabled;
   }
 
-  /** Whether the user is looking at the game's pages, which show the chat themselves. */
+  /**
+   * Whether the user is looking at the game's pages, which show the chat themselves. While the user writes a reply above
+   * them, its dialog covers the chat.
+   */
   get browserInForeground(): boolean {
     return (
-      findCreatedInstance("WebViewProvider")?.isBrowserOnScreen === true && !find("DeviceNotifications")?.isClientHidden
+      findCreatedInstance("WebViewProvider")?.isBrowserOnScreen === true &&
+      !find("DeviceNotifications")?.isClientHidden &&
+      !find("Navigation")?.dialogs.some(({ name }) => name === "ChatReplyDialog")
     );
   }
 
