@@ -40,12 +40,17 @@ function showSoundHintOnce(sound: string) {
   });
 }
 
+/** Maximum number of notifications that are shown as toasts at a time. A busy chat would otherwise fill the screen. */
+const maxNotificationToasts = 3;
+/** Functions that close the toasts of the latest notifications, oldest first. */
+const closeFunctionsOfLatestToasts: (() => void)[] = [];
+
 /** Shows a notification as a toast, because the device doesn't show it and the in-app browser hides the tray. */
 function showNotificationToast(notification: ShownNotification) {
   const { purpose, id, title, payload } = notification;
   const openNotification = () =>
     unawaited(the("NotificationTray").handleNotificationTap({ purpose, id }), "notification");
-  showToast({
+  const closeToast = showToast({
     title: `${title || "Zendra Kuvo"}\n`,
     text: prefixBodyWithLateness(notification),
     seconds: 6,
@@ -53,6 +58,8 @@ function showNotificationToast(notification: ShownNotification) {
     subject: `notification ${purpose} ${id}`,
     action: payload ? { text: findReplyAction(notification)?.title ?? "Open", run: openNotification } : undefined,
   });
+  closeFunctionsOfLatestToasts.push(closeToast);
+  if (closeFunctionsOfLatestToasts.length > maxNotificationToasts) closeFunctionsOfLatestToasts.shift()!();
 }
 
 /**

@@ -236,6 +236,19 @@ test("shows a toast for a notification that the device doesn't show, and opens i
   await vi.waitFor(() => expect(responses).toEqual(["energy"]));
 });
 
+test("leaves the screen free while many messages arrive one after the other", () => {
+  const shownTexts = new Set<string>();
+  recordToasts(
+    ({ text }) => {
+      shownTexts.add(text);
+      return text;
+    },
+    (text) => shownTexts.delete(text),
+  );
+  for (let id = 1; id <= 9; id++) showNewNotification({ ...createNotification(), id, body: `Line ${id}` });
+  expect([...shownTexts]).toEqual(["Line 7", "Line 8", "Line 9"]);
+});
+
 test("signals all notifications that arrived during a sleep by one toast and one sound", async () => {
   const toasts = recordToasts(({ text, action }) => [text, action?.text]);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
