@@ -127,8 +127,10 @@ test("uses an item once if it is tapped again before the game's response, and re
   panel.add({ name: "Gum", number: 4, itemType: "DRUG" });
   const sendWithoutDelay = fetch;
   vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
+    void sendWithoutDelay(...request);
     await new Promise((done) => setTimeout(done, 1000));
-    return sendWithoutDelay(...request);
+    // Reading a real response takes real time, which the fake timers don't wait for.
+    return { ok: true, text: async () => '{ "text": "Done." }' };
   });
   const oldRequest = new GameDataRequest();
   for (const name of ["Tea", "Gum", "Tea"]) {
