@@ -118,6 +118,8 @@ test("sends one request for each tap and shows the game's response in the page",
 });
 
 test("uses an item once if it is tapped again before the game's response, and refreshes the player's status once", async () => {
+  // Waits for the delayed refresh that the last test has caused.
+  await new Promise((done) => setTimeout(done, 300));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   cleanups.push(() => vi.useRealTimers());
   const refreshAfterGameAction = vi.fn();
