@@ -54,7 +54,8 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
   const { unmount } = render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
   for (const { nerve, fullName, action } of allCrimes) {
-    fireEvent.click(screen.getByTitle(`${crimesCategories[nerve]}: ${fullName}`));
+    // Waits for the response, as the app ignores taps while earlier ones seem to be delayed.
+    await act(async () => fireEvent.click(screen.getByTitle(`${crimesCategories[nerve]}: ${fullName}`)));
     const { path, body } = sentRequests.pop()!;
     expect(String(body)).toBe(`nervetake=${nerve}&crime=${action}`);
     expect(path).toMatch(nerve > 3 ? /^\/crimes\.php\?step=docrime4&/ : /^\/crimes\.php\?step=docrime2&/);
