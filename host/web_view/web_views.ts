@@ -42,12 +42,12 @@ export function createWebViewService(context: HostContext): WebViews {
     getReplacedUrls: async (id) => getView(id).page?.navigation.replacedUrls ?? [],
     getHtml: async (id) => getView(id).getHtml(),
 
-    async evaluate(id, source, isForTap) {
+    evaluate: async (id, source) => getRunningPage(id).evaluate(source),
+    async callAsyncFunction(id, body, args, isForTap) {
       const page = getRunningPage(id);
       if (isForTap) page.userActions.recordInput();
-      return page.evaluate(source);
+      return page.callAsyncFunction(body, args);
     },
-    callAsyncFunction: async (id, body, args) => getRunningPage(id).callAsyncFunction(body, args),
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
     getChecksumOfScriptsOfAllTabs: async () => computeChecksum(JSON.stringify(engine.tabScripts)),
 

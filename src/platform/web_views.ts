@@ -137,12 +137,14 @@ export interface WebViews {
   /**
    * Runs the source in the main frame and returns its value, or null if JSON can't represent it. Exceptions appear in
    * the web page's console. During a navigation, the call waits and then runs in the new document. A handler of
-   * "webView.navigate" must therefore not await it. `getHtml` answers at once even then. `isForTap`: the script does what
-   * the user has tapped in the app, and counts like a tap in the web page.
+   * "webView.navigate" must therefore not await it. `getHtml` answers at once even then.
    */
-  evaluate(viewId: string, source: string, isForTap?: boolean): Promise<unknown>;
-  /** Runs the source as the body of an async function with these arguments, and returns its result. */
-  callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>): Promise<unknown>;
+  evaluate(viewId: string, source: string): Promise<unknown>;
+  /**
+   * Runs the source as the body of an async function with these arguments, and returns its result. `isForTap`: the
+   * function does what the user has tapped in the app, and counts like a tap in the web page.
+   */
+  callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>, isForTap?: boolean): Promise<unknown>;
   /**
    * Replaces the scripts that run in all tabs, including those opened later. They only run in http and https pages. A
    * web page that is already loading keeps its scripts.

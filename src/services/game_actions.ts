@@ -6,7 +6,7 @@ let actionCount = 0;
 /** Number of all requests so far. */
 let requestCount = 0;
 
-/** Call this whenever the game has responded to a tap on its web pages, or to a tool's request that changes something. */
+/** Call this whenever the game has carried out what the user has tapped, on its web pages or in a tool of the app. */
 export function recordGameAction() {
   actionCount++;
 }

@@ -69,11 +69,8 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * page.
    */
   clearLocalStorageAndOpenHomePage(): Promise<void>;
-  /**
-   * Runs a script in the web page and returns its result. An error is only logged; the result is then undefined.
-   * `isForTap`: the script does what the user has tapped in the app.
-   */
-  runScript(source: string, isForTap?: boolean): Promise<unknown>;
+  /** Runs a script in the web page and returns its result. An error is only logged; the result is then undefined. */
+  runScript(source: string): Promise<unknown>;
 
   pauseThisWebview(): Promise<void>;
   /** Resumes a paused web page. Also calls `publishTabState`, unless `publish` is false. */

@@ -25,10 +25,10 @@ export interface TabPage extends WebViewPage, NavigablePage {
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
   /**
-   * Runs a script and waits for its promise, if it returns one. Returns `undefined` after an error, or if the web page is
-   * left before.
+   * Runs a script that does what the user has tapped in the app, and waits for its promise, if it returns one. Returns
+   * `undefined` after an error, or if the web page is left before.
    */
-  runScriptToEnd(source: string): Promise<unknown>;
+  runScriptForTap(source: string): Promise<unknown>;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
   setForeignContent(content: ForeignContent | null): void;

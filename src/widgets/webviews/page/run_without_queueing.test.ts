@@ -12,8 +12,8 @@ let toasts: string[];
 const runScript = vi.fn(() => new Promise<unknown>((done) => resolveScripts.push(done)));
 /** Resolves the promise of each tap's script, i.e. lets the game respond. */
 let respondToTaps: ((value: unknown) => void)[];
-const runScriptToEnd = vi.fn(() => new Promise<unknown>((done) => respondToTaps.push(done)));
-const runTapScript = () => runScriptUnlessConnectionSlow({ runScript, runScriptToEnd }, "useItem()");
+const runScriptForTap = vi.fn(() => new Promise<unknown>((done) => respondToTaps.push(done)));
+const runTapScript = () => runScriptUnlessConnectionSlow({ runScript, runScriptForTap }, "useItem()");
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -22,7 +22,7 @@ beforeEach(() => {
   registerMock("HostConnection", { stateStream: connectionState });
   resolveScripts = [];
   respondToTaps = [];
-  runScriptToEnd.mockClear();
+  runScriptForTap.mockClear();
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(() => {
@@ -33,7 +33,7 @@ test("runs no script for taps during a lost connection, not even after reconnect
   connectionState.set("lost");
   expect(await Promise.all([runTapScript(), runTapScript()])).toEqual([undefined, undefined]);
   connectionState.set("open");
-  expect(runScriptToEnd).not.toHaveBeenCalled();
+  expect(runScriptForTap).not.toHaveBeenCalled();
   expect(toasts[0]).toContain("Not done");
 });
 
@@ -46,13 +46,13 @@ test("allows no further taps while one is delayed, but several quick taps on a g
   expect(await runTapScript()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");
-  expect(runScriptToEnd).toHaveBeenCalledTimes(2);
+  expect(runScriptForTap).toHaveBeenCalledTimes(2);
 
   // The connection works again, but the game needs longer.
   for (const resolveScript of resolveScripts) resolveScript(0);
   await vi.advanceTimersByTimeAsync(2000);
   void runTapScript();
-  expect(runScriptToEnd).toHaveBeenCalledTimes(3);
+  expect(runScriptForTap).toHaveBeenCalledTimes(3);
   for (const respond of respondToTaps) respond("used");
   expect(await Promise.all(tapResults)).toEqual(["used", "used"]);
 });

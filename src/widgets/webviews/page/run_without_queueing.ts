@@ -1,3 +1,4 @@
+import { recordGameAction } from "../../../services/game_actions.ts";
 import { isHostConnected } from "../../../services/unsent_changes.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
@@ -15,7 +16,7 @@ const pendingScriptStartTimes = new Set<number>();
  * unknown.
  */
 export async function runScriptUnlessConnectionSlow(
-  page: Pick<TabPage, "runScript" | "runScriptToEnd">,
+  page: Pick<TabPage, "runScript" | "runScriptForTap">,
   source: string,
 ): Promise<unknown> {
   const startedAt = performance.now();
@@ -44,8 +45,8 @@ export async function runScriptUnlessConnectionSlow(
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
   // An empty script shows how long the connection needs. The game's response may take longer.
-  const emptyScriptResult = page.runScript("0", true);
-  const result = page.runScriptToEnd(source);
+  const emptyScriptResult = page.runScript("0");
+  const result = page.runScriptForTap(source);
   try {
     await Promise.race([result, emptyScriptResult]);
   } finally {
@@ -53,5 +54,5 @@ export async function runScriptUnlessConnectionSlow(
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);
   }
-  return result;
+  return result.finally(recordGameAction);
 }

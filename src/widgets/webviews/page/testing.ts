@@ -25,7 +25,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
-      runScriptToEnd: (source: string) => page.runScript(source),
+      runScriptForTap: (source: string) => page.runScript(source),
       watchPageValueAsObservable: <A, G>(source: PageValueSource<A, G>) => reader.watchPageValueAsObservable(source),
       loadUrl: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
@@ -43,7 +43,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
 }
 
 /** Runs a script in the test's document, and waits for its promise. */
-export const runScriptToEndInTestDocument = async (source: string): Promise<unknown> =>
+export const runTapScriptInTestDocument = async (source: string): Promise<unknown> =>
   new Function(`return ${source}`)();
 /** Runs a script in the test's document. Like the engine, doesn't wait for the result of an async function. */
 export async function runScriptInTestDocument(source: string): Promise<unknown> {

@@ -509,14 +509,14 @@ export class WebViewFullState implements TabPage {
 
   // Methods for the tab manager
 
-  async runScript(source: string, isForTap = false): Promise<unknown> {
-    return this.controller?.view.evaluate(source, isForTap).catch((error) => {
+  async runScript(source: string): Promise<unknown> {
+    return this.controller?.view.evaluate(source).catch((error) => {
       log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
     });
   }
 
-  async runScriptToEnd(source: string): Promise<unknown> {
-    return this.controller?.view.callAsyncFunction(`return ${source}`, {}).catch((error) => {
+  async runScriptForTap(source: string): Promise<unknown> {
+    return this.controller?.view.callAsyncFunction(`return ${source}`, {}, true).catch((error) => {
       log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
     });
   }

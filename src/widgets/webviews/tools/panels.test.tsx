@@ -13,7 +13,7 @@ import { registerMock } from "../../../testing.ts";
 import { clock, taskTicker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { recordToasts } from "../../../utils/testing.ts";
-import { createTestPage, runScriptInTestDocument, runScriptToEndInTestDocument } from "../page/testing.ts";
+import { createTestPage, runScriptInTestDocument, runTapScriptInTestDocument } from "../page/testing.ts";
 import { cityFinderModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { quickCrimesModule } from "./crimes/crimes_module.tsx";
@@ -49,7 +49,7 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
   const pageContent = document.createElement("div");
   pageContent.className = "content-wrapper";
   document.body.append(pageContent);
-  const { page } = createTestPage({ runScriptToEnd: runScriptToEndInTestDocument });
+  const { page } = createTestPage({ runScriptForTap: runTapScriptInTestDocument });
   const Panel = quickCrimesModule(page).panel!.View;
   const { unmount } = render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);

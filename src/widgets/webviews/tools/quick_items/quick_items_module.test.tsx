@@ -11,7 +11,7 @@ import { GameDataRequest } from "../../../../services/game_actions.ts";
 import { registerMock } from "../../../../testing.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
-import { createTestPage, runScriptInTestDocument, runScriptToEndInTestDocument } from "../../page/testing.ts";
+import { createTestPage, runScriptInTestDocument, runTapScriptInTestDocument } from "../../page/testing.ts";
 import { InPageItemPickerController } from "./item_picker.ts";
 import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
@@ -63,7 +63,7 @@ async function openPanel(make: typeof quickItemsModule, path: string, html = "")
   const { page } = createTestPage({
     currentUrl: `${platform.config.gameSite}/${path}`,
     runScript: runScriptInTestDocument,
-    runScriptToEnd: runScriptToEndInTestDocument,
+    runScriptForTap: runTapScriptInTestDocument,
   });
   const module = make(page);
   const { object } = platform.config.bridge;
