@@ -11,7 +11,7 @@ import { ForeignStock } from "../models/travel/foreign_stock_in.ts";
 import { quickItemListConfigs } from "../providers/quick_items/quick_item_lists.ts";
 import { writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList } from "./encoded_scripts.ts";
-import { entryDescriptions } from "./list_entry_ids.ts";
+import { entryDescriptions } from "./entry_descriptions.ts";
 import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 
 const createWeaponText = (instanceId: string, damage = 1) =>

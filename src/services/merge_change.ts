@@ -1,6 +1,6 @@
 import { JsonObject, type JsonValue, readJson, writeJson } from "../utils/exact_json.ts";
 import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "./encoded_scripts.ts";
-import type { EntryDescription } from "./list_entry_ids.ts";
+import type { EntryDescription } from "./entry_descriptions.ts";
 
 /** A setting or a part of one. Undefined: it doesn't exist. */
 type Value = JsonValue | undefined;
@@ -24,7 +24,7 @@ function formatLike(storedValue: Value, content: JsonValue): JsonValue {
   return isUserScriptListEncoded(storedValue) ? encodeUserScriptList(writeJson(content)) : writeJson(content);
 }
 
-function getEntryId(entry: Value, id: NonNullable<EntryDescription["id"]>): string {
+function getEntryId(entry: Value, id: EntryDescription["id"]): string {
   const content = parseContent(entry);
   try {
     if (!(content instanceof JsonObject)) return writeJson(entry);
@@ -39,7 +39,7 @@ function getEntryId(entry: Value, id: NonNullable<EntryDescription["id"]>): stri
  * Returns the entries of an object by key, or of a list by id. Of several entries with the same id, only the last one
  * counts. Returns undefined for any other value, and for lists that only make sense as a whole.
  */
-function getEntries(content: Value, id: EntryDescription["id"] | undefined): Map<string, JsonValue> | undefined {
+function getEntries(content: Value, id?: EntryDescription["id"]): Map<string, JsonValue> | undefined {
   if (content instanceof JsonObject) return content.entries;
   return Array.isArray(content) && id ? new Map(content.map((entry) => [getEntryId(entry, id), entry])) : undefined;
 }
@@ -67,10 +67,10 @@ export function mergeChange(
   formers: readonly Value[],
   mine: Value,
   theirs: Value,
-  entryDescription: EntryDescription | undefined,
+  entryDescription: Partial<EntryDescription> | undefined,
   onReplacedText: (text: string, name: string) => void,
 ): Value {
-  const { id = null, typedText = null } = entryDescription ?? {};
+  const { id, typedText } = entryDescription ?? {};
   const myVersions = [...formers, mine];
   if (myVersions.some((version) => isSame(version, theirs))) return mine;
   if (myVersions.every((version) => isSame(version, mine))) return theirs;
@@ -78,15 +78,16 @@ export function mergeChange(
   // An object is also removed by an empty text, such as the profile of a player who removes their API key.
   const isRemoved =
     (mine === undefined && formers[0] !== undefined) ||
-    (mine === "" && id !== null && formers.some((one) => getEntryId(one, id) === getEntryId(theirs, id)));
+    (mine === "" && id !== undefined && formers.some((one) => getEntryId(one, id) === getEntryId(theirs, id)));
   if (typedText) {
     const theirText = getField(theirContent, typedText.key);
     const myTexts = myContents.map((content) => getField(content, typedText.key));
     const myText = myTexts.at(-1);
-    const isTheirTextNew = !myTexts.includes(theirText);
-    if (isTheirTextNew && isRemoved && theirText) return theirs;
-    if (isTheirTextNew && myText && myText !== myTexts[0])
-      onReplacedText(String(myText), typedText.getName(myContents.at(-1) as JsonObject));
+    if (!myTexts.includes(theirText)) {
+      if (isRemoved && theirText) return theirs;
+      if (myText && myText !== myTexts[0])
+        onReplacedText(String(myText), typedText.getName(myContents.at(-1) as JsonObject));
+    }
   }
   if (isRemoved) return mine;
   const isList = Array.isArray(theirContent);
@@ -104,7 +105,7 @@ export function mergeChange(
   const mergedEntries = [...entryIds].flatMap((entryId): [string, JsonValue][] => {
     const formerVersions = formerEntries.map((entries) => entries.get(entryId));
     // Lists inside a list's entry only make sense as a whole.
-    const nestedDescription = { id: isList ? null : id, typedText };
+    const nestedDescription = isList ? { typedText } : entryDescription;
     const [myEntry, theirEntry] = [myEntries.get(entryId), theirEntries.get(entryId)];
     const entry = mergeChange(formerVersions, myEntry, theirEntry, nestedDescription, onReplacedText);
     return entry === undefined ? [] : [[entryId, entry]];

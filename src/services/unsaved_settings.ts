@@ -6,7 +6,7 @@ import { type JsonValue, readJsonObject, writeJson } from "../utils/exact_json.t
 import { errorText, log } from "../utils/log.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { entryDescriptions } from "./list_entry_ids.ts";
+import { entryDescriptions } from "./entry_descriptions.ts";
 import { mergeChange, shortenUnchangedEntries } from "./merge_change.ts";
 import { prefs } from "./prefs.ts";
 import { defaultAccountSettings, type SettingKey } from "./prefs_table.ts";

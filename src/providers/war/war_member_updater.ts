@@ -128,8 +128,8 @@ export class WarMemberUpdater {
 
   /**
    * Does a quick update in the background if the last one is older than `maxAgeSeconds` or from before the user's last
-   * action in the game. Cards show no status then, and recent details from full updates are kept. Does nothing while a full update
-   * waits for the game's request limit.
+   * action in the game. Cards show no status then, and recent details from full updates are kept. Does nothing while a
+   * full update waits for the game's request limit.
    */
   async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
     const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;

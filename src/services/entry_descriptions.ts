@@ -2,17 +2,16 @@ import { getQuickItemKey, QuickItem } from "../models/items/quick_item.ts";
 import type { JsonObject, JsonValue } from "../utils/exact_json.ts";
 import type { SettingKey, ValueTypeOfSetting } from "./prefs_table.ts";
 
-/** Describes the entries of a stored list or object, so that the changes of two devices can be merged. */
+/** Describes the entries of a stored list, so that the changes of two devices can be merged. */
 export interface EntryDescription {
   /**
-   * What identifies an entry of a list: the value of this key, or what this function returns. If that is null or
-   * undefined, the whole entry does, as in lists of plain texts. A null in place of a key or function: the setting is an
-   * object, whose entries have keys.
+   * What identifies an entry: the value of this key, or what this function returns. If that is null or undefined, the
+   * whole entry does, as in lists of plain texts.
    */
-  id: string | ((entry: JsonObject) => JsonValue | undefined) | null;
+  id: string | ((entry: JsonObject) => JsonValue | undefined);
   /**
-   * The text that the user types, and gets back if another device has changed it too: its key, and a function that names
-   * it for them. Null: there is none.
+   * The text that the user types in an entry: its key, and what the app calls it, such as "Note on Odette". If another
+   * device has changed the text as well, the user can copy what they had typed. Null: entries have no such text.
    */
   typedText: { key: string; getName: (entry: JsonObject) => string } | null;
 }
