@@ -47,7 +47,10 @@ const identificationTimeoutMs = 5000;
  * close.
  */
 const maxPreReloadMessagesWaitMs = 2000;
-/** Time after the last use of a client in which input in another one may only be a hand that leaves the mouse. */
+/**
+ * Time for which the former device may still report input after the user has turned to another one: the hand that leaves
+ * the mouse moves it.
+ */
 const maxLeavingMs = 2000;
 
 /**

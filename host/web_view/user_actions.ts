@@ -1,8 +1,8 @@
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
 const validityMs = 5000;
 /**
- * Time after the user's last input at which the server has surely responded, in case that the page doesn't report the
- * response. The page isn't frozen before, as it couldn't finish what the user has started.
+ * Time after which the server has surely responded to the user's last input, in case the page doesn't report that. Until
+ * then the page isn't frozen, so that it can finish what the user has started.
  */
 const maxResponseWaitMs = 10_000;
 const minOtherProgramUrlIntervalMs = 10_000;

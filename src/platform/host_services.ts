@@ -109,7 +109,7 @@ const rulesByService: { [S in keyof HostServices]: HostServiceRules<keyof HostSe
   },
   remoteConfig: { redactsErrorReplies: false },
   telemetry: { redactsErrorReplies: false },
-  // A message can wait for several others to the same chat. The user could otherwise send it again meanwhile.
+  // A message waits for earlier ones to the same chat. After a time limit, the user could send it a second time.
   chat: { redactsErrorReplies: false, callTimeoutMs: Number.POSITIVE_INFINITY },
   gameLogin: { redactsErrorReplies: true, repeatableMethods: ["deleteStoredLogin"] },
   webViews: {

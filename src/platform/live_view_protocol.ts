@@ -131,7 +131,7 @@ type LiveViewRequestBody =
   | { is: "insert"; view: number; text: string; typedInputNumber?: number }
   /**
    * Moves the two ends of the selection in the focused field by so many characters; the same number moves a caret. The
-   * client may not yet know how the web page has reformatted the field, and thus which positions its text has there.
+   * client can't name positions, as the web page may have reformatted the text since, e.g. from "5000" to "5,000".
    */
   | { is: "caret"; view: number; startDelta: number; endDelta: number; typedInputNumber?: number }
   /** Removes the focus from the web page's field, as the user has left the page. The page may already be paused. */

@@ -3,8 +3,8 @@ import { offerTextsToCopy, replacedTextReason } from "./texts_to_copy.ts";
 
 /**
  * Returns access to a dialog's unsaved input, which is kept in this browser tab: phones may unload the app while the
- * user looks something up. `id` identifies what the user edits, `name` names it for them, and `storedText` is its
- * present text.
+ * user looks something up. `id` identifies what the user edits, `name` is what the app calls it, and `storedText` is
+ * its present text.
  *
  * If the text has changed since the user began, e.g. on another device, the kept input isn't restored, as saving it
  * would undo that change. The user can then copy what they had written.

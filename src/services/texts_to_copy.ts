@@ -1,4 +1,4 @@
-/** Offers the user for copying what they have written and the app can't store. `ConnectionProblemNotice` shows it. */
+/** Keeps texts that the user has written and the app couldn't store, until they are copied in `ConnectionProblemNotice`. */
 import { find } from "../config/registry.ts";
 import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue, createSessionStorageValue } from "../utils/session_storage_value.ts";

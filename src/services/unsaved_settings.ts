@@ -23,8 +23,8 @@ type KeptSetting = [key: string, ...versions: JsonValue[]];
 export const getGameName = () => (platform().config.usesLocalGame ? "local" : "real");
 
 /**
- * The newest values that this client has kept, by setting. It doesn't keep them again after another tab has sent them, as
- * that would undo later changes.
+ * The newest value of each setting that this client has kept. It keeps no value twice: another tab may have sent and
+ * removed it, and sending it again would undo later changes.
  */
 const keptValues = new Map<string, unknown>();
 

@@ -11,7 +11,7 @@ import { isActiveClient } from "../active_client.ts";
 
 /** Subject of the toasts that say whether the chain watcher is on. */
 export const watcherToastSubject = "chain watcher";
-/** What the user has chosen here before this client learned that it had to reload. Has the form of the stored state. */
+/** The user's last choice, if the host refused it because another client had become active. Kept until the reload. */
 const unsentStateStorage = createSessionStorageValue<string[]>("kuvo_unsentWatch");
 
 /** Stores what the user has just chosen: "chain", "panic" or "" for off. */

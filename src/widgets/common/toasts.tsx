@@ -141,7 +141,8 @@ const toastGapPx = 8;
 const moveAnimationMs = 200;
 /**
  * Elements that toasts must not cover: a dialog's buttons, the focused field of a dialog or web page, and whatever views
- * mark as `uncoveredButtons`. While no field of the web page has the focus, its hidden field opens no keyboard.
+ * mark as `uncoveredButtons`. Over the focused field of a web page lies a hidden field of the app. Its `inputmode`
+ * is "none" while no field of the page has the focus.
  */
 const uncoveredSelector = `.MuiDialogActions-root, :is(.MuiDialog-root, .k-question, .k-picture) :is(input, textarea):focus:not([inputmode=none]), ${getLayoutPartSelector("uncoveredButtons")}`;
 
