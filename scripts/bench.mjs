@@ -16,7 +16,7 @@ import {
 /** Argument with which this script starts itself again in the project's own Node.js. */
 const restartedInProjectNodeArgument = "--in-own-node";
 
-/** Also passes the arguments to each measurement, as some have options. */
+/** Runs the chosen measurements. They get all arguments, as some have options. */
 async function runBenchmarksAndExit(nameParts) {
   const rows = [["", "measured", "aim"]];
   const files = readdirSync(join(projectRoot, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));

@@ -96,6 +96,7 @@ export function mergeChange(
   const myEntries = myEntryVersions.pop();
   if (!myEntries || !theirEntries || Array.isArray(myContents.at(-1)) !== isList) return theirs;
   const formerEntries = myEntryVersions.map((entries) => entries ?? new Map<string, JsonValue>());
+  // The host still has one of my former orders, or only I have moved entries.
   const isMyOrderNewer =
     formerEntries.some((one) => isSame([...one.keys()], [...theirEntries.keys()])) ||
     (formerEntries.some((one) => hasMovedEntries(myEntries, one)) &&

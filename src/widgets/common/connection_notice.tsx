@@ -346,11 +346,10 @@ function getFieldName(field: HTMLInputElement): string {
  */
 function ReloadOutdatedClient() {
   useEffect(() => {
-    const unsubmittedFields = findUnsubmittedFields().filter(
-      ({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()),
-    );
-    const texts = unsubmittedFields.map((field) => ({ name: getFieldName(field), text: field.value }));
-    offerTextsToCopy(texts.map((one) => ({ ...one, reason: reloadReason })));
+    const unsubmittedTexts = findUnsubmittedFields()
+      .filter(({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()))
+      .map((field) => ({ name: getFieldName(field), text: field.value, reason: reloadReason }));
+    offerTextsToCopy(unsubmittedTexts);
     reloadClient();
   }, []);
   return <FullScreenCover>{connectingText}</FullScreenCover>;
