@@ -12,6 +12,11 @@ import { getNotificationService } from "./notifications.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
+/**
+ * Maximum time that a message waits for earlier ones to the same chat. Together with the request, that is less than the
+ * client waits: the user can then send the message again, and it would arrive twice.
+ */
+const maxQueueWaitMs = 12_000;
 const sessionLifetimeMs = 7 * 86_400_000;
 const chatSessionSecretName = "kuvo_sendbirdSessionToken";
 
@@ -150,9 +155,11 @@ export function createChatService(context: HostContext): Chat {
 
     async sendMessage(channelUrl, message, answeredNotificationId, sentAt) {
       const body = { message_type: "MESG", user_id: String(requirePlayerId()), message };
-      const response = messageQueue.runTask(channelUrl, () =>
-        callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body),
-      );
+      const queuedAt = performance.now();
+      const response = messageQueue.runTask(channelUrl, async () => {
+        if (performance.now() - queuedAt > maxQueueWaitMs) throw new PlatformError("timeout", "The chat is too slow");
+        return callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      });
       const isConfirmed = response.then(() => true).catch(() => false);
       if (sentAt !== undefined) confirmationsBySendTime.set(sentAt, isConfirmed);
       await response;

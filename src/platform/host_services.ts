@@ -109,8 +109,7 @@ const rulesByService: { [S in keyof HostServices]: HostServiceRules<keyof HostSe
   },
   remoteConfig: { redactsErrorReplies: false },
   telemetry: { redactsErrorReplies: false },
-  // A message waits for earlier ones to the same chat. After a time limit, the user could send it a second time.
-  chat: { redactsErrorReplies: false, callTimeoutMs: Number.POSITIVE_INFINITY },
+  chat: { redactsErrorReplies: false },
   gameLogin: { redactsErrorReplies: true, repeatableMethods: ["deleteStoredLogin"] },
   webViews: {
     redactsErrorReplies: false,

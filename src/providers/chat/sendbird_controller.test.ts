@@ -148,6 +148,15 @@ test("sends the messages to a chat in their order, and doesn't keep other chats 
   expect(await fetchChatPage("OdetteMarsh")).toMatch(/Hi<.*all</s);
 });
 
+test("doesn't send a message any more that has waited so long that the user may have sent it again", async () => {
+  await chatController.register();
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const outcomes = ["Hi", "all"].map((text) => the("SendbirdController").sendMessage("faction-41207", text));
+  vi.advanceTimersByTime(13_000);
+  expect(await Promise.all(outcomes)).toEqual([true, false]);
+});
+
 test("stays silent while the player sees the chat in the browser, until there was no input for a minute", async () => {
   await prefs.setSendbirdNotificationsEnabled(true);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
