@@ -4,7 +4,7 @@ import { getSeededRandomNumber } from "./seeded_random.ts";
 /** Returns an SVG image for an item or player: a coloured tile with a letter. */
 export function createLetterTileSvg(seed: string, letter: string): string {
   const hue = Math.floor(getSeededRandomNumber("hue", seed) * 360);
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="48" height="48" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
 }
 
 function createPngChunk(type: string, data: Buffer): Buffer {
