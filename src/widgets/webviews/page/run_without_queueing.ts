@@ -1,4 +1,3 @@
-import { recordGameAction } from "../../../services/game_actions.ts";
 import { isHostConnected } from "../../../services/unsent_changes.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
@@ -54,5 +53,5 @@ export async function runScriptUnlessConnectionSlow(
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);
   }
-  return result.finally(recordGameAction);
+  return result;
 }

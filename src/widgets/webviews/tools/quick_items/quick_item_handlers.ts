@@ -1,6 +1,7 @@
 import { find, the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebPageCallHandler } from "../../../../providers/web_view/view_handlers.ts";
+import { recordGameAction } from "../../../../services/game_actions.ts";
 import { isNonArrayObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
@@ -90,6 +91,7 @@ export const createQuickItemPageHandlers = (
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
       await the("QuickItemsProvider").updateQuantity(requestedName, quantity, isGrouped);
     },
+    tapRequestAnswered: recordGameAction,
     quickItemAnswered: refreshStatusSoon,
     async updateQuickItemInstanceId([item, id]) {
       const [number, instanceId] = [toUnsignedIntegerOrNull(item), toTextOrEmpty(id)];

@@ -55,6 +55,7 @@ export function createItemTools(bridgeName: string) {
         showError("The game gave no answer");
       } finally {
         clearTimeout(waitingToastTimer);
+        void callApp("tapRequestAnswered");
       }
       return null;
     },
