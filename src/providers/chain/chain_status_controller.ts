@@ -145,11 +145,11 @@ export class ChainStatusController {
 
   /** Keeps the chain and the user's energy up to date for a chain bar, until the returned function is called. */
   keepChainUpdated(): () => void {
-    const stopStatusRequests = the("OwnStatusController").startStatusColorRequests();
+    const stopStatusUpdates = the("OwnStatusController").keepStatusUpdated();
     this.#visibleChainBarCount++;
     this._startPolling();
     return () => {
-      stopStatusRequests();
+      stopStatusUpdates();
       this.#visibleChainBarCount--;
       this._stopPollingIfUnused();
     };

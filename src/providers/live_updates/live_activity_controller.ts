@@ -32,7 +32,7 @@ export class LiveActivityController {
     if (this._stopMonitoring) return this._lastQueuedStepPromise;
     const status = the("OwnStatusController");
     const stopFunctions = [
-      status.startStatusColorRequests(),
+      status.keepStatusUpdated(),
       reaction(
         () => status.statusObservable,
         () => this._queueStep(this._updateFromStatus),

@@ -84,7 +84,7 @@ test("updates the reminders once after a slow response, not once for each second
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValue(response.promise);
   const status = the("OwnStatusController");
   const syncReminders = vi.spyOn(status.ownReminders, "syncWithEvents").mockResolvedValue();
-  onTestFinished(status.startStatusColorRequests());
+  onTestFinished(status.keepStatusUpdated());
   for (let second = 0; second < 60; second++) {
     clock.step(1000);
     taskTicker.runDueTasks();

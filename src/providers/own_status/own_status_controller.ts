@@ -164,7 +164,7 @@ export class OwnStatusController {
   }
 
   /** Keeps the status up to date until the returned function is called. */
-  startStatusColorRequests(): () => void {
+  keepStatusUpdated(): () => void {
     if (this.#subscriberCount++ === 0) {
       this.#stopPolling = taskTicker.runEverySeconds(1, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
@@ -181,7 +181,7 @@ export class OwnStatusController {
       () => this.ownReminders.hasReminderDependingOnStatus,
       (isStatusNeeded) => {
         stopRequests?.();
-        stopRequests = isStatusNeeded ? this.startStatusColorRequests() : undefined;
+        stopRequests = isStatusNeeded ? this.keepStatusUpdated() : undefined;
       },
       { fireImmediately: true },
     );

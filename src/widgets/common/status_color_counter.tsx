@@ -21,7 +21,7 @@ const appearanceByStatus = {
 export const StatusColorCounter = observer(() => {
   const status = find("OwnStatusController");
   const isEnabled = status?.statusColorWidgetEnabled ?? false;
-  useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
+  useEffect(() => (isEnabled ? status?.keepStatusUpdated() : undefined), [status, isEnabled]);
   const statusUntil = isEnabled ? (status?.statusUntil ?? 0) : 0;
   const secondsLeft = useClockValue((now) => Math.max(0, Math.ceil(statusUntil - now / 1000)));
   const appearance = appearanceByStatus[status?.statusColor ?? "ok"];

@@ -29,7 +29,7 @@ export function createPageWarningModule(
   /** What the user has been warned about and still applies. */
   let knownSubjects: readonly string[] = [];
   let lastWarningTime = Number.NEGATIVE_INFINITY;
-  let stopStatusRequests: (() => void) | undefined;
+  let stopStatusUpdates: (() => void) | undefined;
   // False while another page is requested, so that a reload counts as opening the page.
   const isOnScreen = () => page.isVisible && !isAppHidden() && page.loadPhase !== "requested" && isPageWithWarning();
 
@@ -43,8 +43,8 @@ export function createPageWarningModule(
     show();
   };
   const onScreenChange = (isNowOnScreen: boolean) => {
-    stopStatusRequests?.();
-    stopStatusRequests = isNowOnScreen ? ownStatus.startStatusColorRequests() : undefined;
+    stopStatusUpdates?.();
+    stopStatusUpdates = isNowOnScreen ? ownStatus.keepStatusUpdated() : undefined;
     if (!isNowOnScreen) return;
     if (clock.getMsSince(lastWarningTime) >= minRepeatMs) knownSubjects = [];
     unawaited(ownStatus.fetchStatus(), logName);
@@ -54,7 +54,7 @@ export function createPageWarningModule(
   return {
     dispose() {
       for (const stop of reactionDisposers) stop();
-      stopStatusRequests?.();
+      stopStatusUpdates?.();
     },
   };
 }
