@@ -38,9 +38,11 @@ export const drawPostForm = (content: Html | Html[]) => html`<form method="post"
 /** Draws a field in which the page's script writes out "5k" as "5,000". Read its value by `readAmount`. */
 export const drawAmountField = (name: string, moreAttributes?: Html) =>
   html`<input name="${name}" inputmode="numeric" aria-label="Amount" data-amount ${moreAttributes}>`;
-/** Returns the number in a field of `drawAmountField`; NaN if the form lacks the field or it holds other text. */
-export const readAmount = (form: URLSearchParams, name: string) =>
-  Number(form.get(name)?.replaceAll(",", "") ?? Number.NaN);
+/** Returns the number in a field of `drawAmountField`; 0 unless it is a whole number above 0. */
+export function readAmount(form: URLSearchParams, name: string): number {
+  const amount = Number(form.get(name)?.replaceAll(",", ""));
+  return Number.isInteger(amount) && amount > 0 ? amount : 0;
+}
 
 /** Content that appears only some time after the page has loaded, as on many of the game's web pages. */
 export const drawDelayedContent = (content: Html, ms = 300) => html`<template data-late="${ms}">${content}</template>`;

@@ -36,7 +36,7 @@ function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): st
   if (sentForm.has("add")) {
     const addedOffers = Object.keys(player.items).flatMap((id) => {
       const amount = readAmount(sentForm, `amount${id}`);
-      const isAvailable = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
+      const isAvailable = amount > 0 && amount <= player.items[id]!;
       return isAvailable ? [{ item: Number(id), quantity: amount, price: world.getItem(Number(id))!.marketValue }] : [];
     });
     for (const { item, quantity } of addedOffers) {
@@ -48,7 +48,7 @@ function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): st
   }
   const offer = owner.bazaar.find(({ item }) => String(item) === sentForm.get("buy"));
   const amount = readAmount(sentForm, "amount");
-  if (!offer || owner === player || !Number.isInteger(amount) || amount < 1) return "How many?";
+  if (!offer || owner === player || !amount) return "How many?";
   if (amount > offer.quantity) return "There aren't so many.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;

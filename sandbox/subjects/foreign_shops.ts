@@ -60,7 +60,7 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
   );
   const amount = readAmount(sentForm, "amount");
   const boughtCount = countItemsBoughtOnTrip(world, player);
-  if (!offer || !Number.isInteger(amount) || amount < 1) return "How many?";
+  if (!offer || !amount) return "How many?";
   if (amount > Math.min(offer.quantity, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;

@@ -55,7 +55,7 @@ function tradeWithShop(world: World, player: Player, shopKey: string, sentForm: 
   const id = Number(sentForm.get(isSale ? "sell" : "buy"));
   const item = getShopItems(world, shopKey).find((one) => one.id === id);
   const amount = readAmount(sentForm, isSale ? "amount" : "buyAmount[]");
-  if (!item || !Number.isInteger(amount) || amount < 1) return "How many?";
+  if (!item || !amount) return "How many?";
   const ownedCount = player.items[id] ?? 0;
   if (isSale) {
     if (amount > ownedCount) return "You don't have so many.";

@@ -92,7 +92,7 @@ export const homeVaultSubject: Subject = {
       draw: drawVaultPage,
       handleForm({ world, player }, sentForm) {
         const amount = readAmount(sentForm, "amount");
-        if (!Number.isInteger(amount) || amount < 1) return "How much?";
+        if (!amount) return "How much?";
         return moveMoney(world, player, amount * Number(sentForm.get("direction")));
       },
     },
