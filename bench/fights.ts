@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import { desktopSize, phoneSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
+import type { Point } from "../e2e/fingers.ts";
 import { controlGame, getGameRequests } from "../e2e/game_control.ts";
 import { Player } from "../e2e/player.ts";
 import { maxCallsPerMinute } from "../sandbox/api.ts";
@@ -121,30 +122,43 @@ async function openWarList(player: Player) {
 }
 
 declare const leftAtByName: Record<string, number>;
-/** Records when each enemy leaves the list. */
-const recordLeavingEnemies = (page: Page) =>
+declare const pressedEnemyNames: string[];
+/** Records when each enemy leaves the list, and where on the list the player presses. */
+const recordEnemies = (page: Page) =>
   page.evaluate(() => {
-    Object.assign(window, { leftAtByName: {} });
+    Object.assign(window, { leftAtByName: {}, pressedEnemyNames: [] });
+    const getName = (card: Element) => card.getAttribute("aria-label")!;
+    const getCards = () => [...document.querySelectorAll(".pc-name")].map((name) => name.closest("article")!);
     let previousNames: string[] = [];
     setInterval(() => {
-      const names = [...document.querySelectorAll("article")].map((card) => card.getAttribute("aria-label")!);
+      const names = getCards().map(getName);
       for (const name of previousNames) if (!names.includes(name)) leftAtByName[name] = Date.now();
       // The list is hidden while the browser covers it.
       if (names.length > 0) previousNames = names;
     }, 50);
+    // Compares positions, because a card that ignores presses isn't the event's target.
+    const recordPressedEnemy = ({ clientX: x, clientY: y }: PointerEvent) => {
+      const pressedCard = getCards().find((card) => {
+        const { left, right, top, bottom } = card.getBoundingClientRect();
+        return x >= left && x <= right && y >= top && y <= bottom;
+      });
+      pressedEnemyNames.push(pressedCard ? getName(pressedCard) : "");
+    };
+    window.addEventListener("pointerdown", recordPressedEnemy, { capture: true });
   });
 
-/** Presses the enemy on top of the list without waiting for the list to stand still. Returns the enemy's name. */
-async function pressTopEnemy({ page }: Player, isPhone: boolean): Promise<string> {
-  const { name, x, y } = await page
-    .getByRole("article")
-    .first()
-    .evaluate((card) => {
-      const nameRect = card.querySelector(".pc-name")!.getBoundingClientRect();
-      return { name: card.getAttribute("aria-label")!, x: nameRect.x + 40, y: nameRect.y + nameRect.height / 2 };
-    });
+/** Returns the place on the screen where the list shows its first enemy's name. */
+async function getTopEnemyPlace({ page }: Player): Promise<Point> {
+  const { x, y, height } = (await page.locator("article .pc-name").locator("visible=true").first().boundingBox())!;
+  return { x: x + 40, y: y + height / 2 };
+}
+/**
+ * Presses the top of the list without waiting for the list to stand still. Returns the name of the enemy who was there
+ * at that moment, or an empty text.
+ */
+async function pressTopEnemy({ page }: Player, { x, y }: Point, isPhone: boolean): Promise<string> {
   await (isPhone ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
-  return name;
+  return page.evaluate(() => pressedEnemyNames.at(-1)!);
 }
 
 /** Whether the game lets the player attack this enemy, whom somebody else may have beaten. */
@@ -179,14 +193,15 @@ async function fightFromWarList(player: Player, options: FightOptions) {
   const { isPhone, msPerFight } = options;
   const { page, referenceBrowser } = player;
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/page.php?sid=attack&user2ID=2431676`);
-  await recordLeavingEnemies(page);
+  await recordEnemies(page);
+  const topEnemyPlace = await getTopEnemyPlace(player);
   const wonAtByName: Record<string, number> = {};
   let pressesOnBeatenCount = 0;
   let ignoredPressCount = 0;
   const routineStartedAt = Date.now();
   for (let n = 0; n < fightCount; n++) {
     const pressedAt = Date.now();
-    const name = await pressTopEnemy(player, isPhone);
+    const name = await pressTopEnemy(player, topEnemyPlace, isPhone);
     const isAttackPage = ({ path }: LoggedRequest) => path.includes("sid=attack&");
     const isPageOpen = await waitForAnswer(player, pressedAt, ignoredClickMs, isAttackPage);
     if (wonAtByName[name]) pressesOnBeatenCount++;
@@ -196,7 +211,8 @@ async function fightFromWarList(player: Player, options: FightOptions) {
       if (wonAt) wonAtByName[name] = wonAt;
     }
     if (isPhone && isPageOpen) await pressButton(player, "Close browser");
-    await wait(msPerFight ? pressedAt + msPerFight - Date.now() : 1000 - reactionMs);
+    // The player has to see the list before the next press, even if the fight took longer than planned.
+    await wait(Math.max(2 * reactionMs, msPerFight ? pressedAt + msPerFight - Date.now() : 1000 - reactionMs));
   }
   const callsRow = await createCallsRow(player, routineStartedAt);
   const beatenNames = Object.keys(wonAtByName);
@@ -232,7 +248,7 @@ async function measureChainClockDelays(player: Player, options: FightOptions): P
   for (let n = 0; n < 3; n++) {
     await changeOwnPlayer(player, { chain: { hits: 47, timeout: 60 } });
     await waitForClock(1, 29);
-    await pressTopEnemy(player, false);
+    await pressTopEnemy(player, await getTopEnemyPlace(player), false);
     await player.waitForTitle("Attacking");
     // The chain may break before the end of a slow fight.
     const resetPromise = waitForClock(200, 300).catch(() => undefined);
