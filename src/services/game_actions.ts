@@ -1,14 +1,33 @@
 import { find } from "../config/registry.ts";
-import { clock } from "../utils/clock.ts";
+import { clock, taskTicker } from "../utils/clock.ts";
+import { unawaited } from "../utils/unawaited.ts";
 
 /** Number of the user's actions that the game has carried out. */
 let actionCount = 0;
 /** Number of all requests so far. */
 let requestCount = 0;
+const updateCallbacks = new Set<() => unknown>();
 
 /** Call this whenever the game has carried out what the user has tapped, on its web pages or in a tool of the app. */
 export function recordGameAction() {
   actionCount++;
+  for (const updateIfDue of updateCallbacks) unawaited(updateIfDue, "update after an action in the game");
+}
+
+/**
+ * Calls `updateIfDue` every second and as soon as the game has carried out an action of the user, until the returned
+ * function is called.
+ */
+export function keepGameDataUpdated(
+  updateIfDue: () => unknown,
+  options?: { runsInWaitingClient: boolean },
+): () => void {
+  const stopTicker = taskTicker.runEverySeconds(1, updateIfDue, options);
+  updateCallbacks.add(updateIfDue);
+  return () => {
+    stopTicker();
+    updateCallbacks.delete(updateIfDue);
+  };
 }
 
 const isGameOnScreen = () =>
@@ -42,12 +61,12 @@ export class GameDataRequest {
   }
 
   /**
-   * Whether to request the data again, when checked every second: `maxAgeSeconds` after the last time, or
-   * `maxAgeAfterActionSeconds` if the game has carried out an action since. By default, actions count at once when the
-   * user has left the game's pages, and not at all while they are on the screen, where almost every tap is an action: the
-   * game limits the requests per minute.
+   * Whether to request the data again, when checked by `keepGameDataUpdated`: `maxAgeSeconds` after the last time, or
+   * `maxAgeAfterActionSeconds` if the game has carried out an action since. By default, actions count after one second when
+   * the user has left the game's pages, and not at all while they are on the screen, where almost every tap is an action:
+   * the game limits the requests per minute.
    */
-  isDueAgain(maxAgeSeconds: number, maxAgeAfterActionSeconds = isGameOnScreen() ? maxAgeSeconds : 0): boolean {
+  isDueAgain(maxAgeSeconds: number, maxAgeAfterActionSeconds = isGameOnScreen() ? maxAgeSeconds : 1): boolean {
     // Rounds, as the checks may come slightly early.
     const ageSeconds = Math.round(Math.abs(clock.now() - this.sentAt) / 1000);
     return ageSeconds >= (this.isOutdated ? maxAgeAfterActionSeconds : maxAgeSeconds);

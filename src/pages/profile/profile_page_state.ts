@@ -11,9 +11,9 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
-import { GameDataRequest } from "../../services/game_actions.ts";
+import { GameDataRequest, keepGameDataUpdated } from "../../services/game_actions.ts";
 import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
-import { clock, taskTicker } from "../../utils/clock.ts";
+import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
@@ -205,7 +205,7 @@ export class ProfilePageState {
       this._repeatRefusedCardQueries();
     }
     this.#stopRefreshTimer?.();
-    this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
+    this.#stopRefreshTimer = keepGameDataUpdated(this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._passProfileToProviders(this.profile, this.#lastAppliedProfileRequest), "own status");

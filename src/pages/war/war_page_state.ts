@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
-import { taskTicker } from "../../utils/clock.ts";
+import { keepGameDataUpdated } from "../../services/game_actions.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -63,7 +63,7 @@ export class WarPageState {
   /** Refreshes the roster regularly until the returned function is called. */
   startAutoRefresh(): () => void {
     unawaited(this.refreshOnShow, "war roster");
-    return taskTicker.runEverySeconds(1, this._refreshIfDue);
+    return keepGameDataUpdated(this._refreshIfDue);
   }
   private async _refreshIfDue() {
     const { factions, memberUpdater } = the("WarController");

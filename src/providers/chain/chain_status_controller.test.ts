@@ -152,8 +152,8 @@ test("shows the new time left as soon as the player comes from a fight", async (
   await passSeconds(3);
   gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
   recordGameAction();
-  await passSeconds(1);
-  expect(chainController.secondsLeft).toBe(299);
+  await waitForPromises();
+  expect(chainController.secondsLeft).toBe(300);
 });
 
 test("shows soon that a fight beside the app has saved the chain, and sends few requests without a chain", async () => {

@@ -4,7 +4,7 @@ import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
-import { GameDataRequest } from "../../services/game_actions.ts";
+import { GameDataRequest, keepGameDataUpdated } from "../../services/game_actions.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
@@ -97,7 +97,7 @@ export class ChainStatusController {
    * `performance.now()`; 0: the game has confirmed it.
    */
   #timeLeftUnconfirmedUntil = 0;
-  #stopTimer: (() => void) | undefined;
+  #stopTimers: (() => void) | undefined;
 
   constructor() {
     makeAutoObservable(
@@ -248,7 +248,12 @@ export class ChainStatusController {
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this.#stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond, { runsInWaitingClient: true });
+    const stopTicker = taskTicker.runEverySeconds(1, this._updateEverySecond, { runsInWaitingClient: true });
+    const stopRequests = keepGameDataUpdated(this._requestChainIfDue, { runsInWaitingClient: true });
+    this.#stopTimers = () => {
+      stopTicker();
+      stopRequests();
+    };
     this._requestChainAtNextTick();
     this.#lastTickAt = Number.NaN;
     this._updateTimeLeft();
@@ -257,11 +262,12 @@ export class ChainStatusController {
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
     this.#timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._updateEverySecond();
+    this._requestChainIfDue();
   }
 
   private _stopPollingIfUnused() {
     if (this.#visibleChainBarCount > 0 || this.watcherActive) return;
-    this.#stopTimer?.();
+    this.#stopTimers?.();
     this.statusTimersActive = false;
   }
 
@@ -276,6 +282,10 @@ export class ChainStatusController {
         this._updateAlertLevelAndReact();
       }
     }
+  }
+
+  private _requestChainIfDue() {
+    if (!this.watcherActive && !isActiveClient()) return;
     // Shows soon that a hit beside the app has saved the chain.
     const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
     if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds, isChainInDanger ? 2 : undefined))

@@ -10,9 +10,8 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
 import type { DataForEventTimes } from "../../services/event_times.ts";
-import { GameDataRequest } from "../../services/game_actions.ts";
+import { GameDataRequest, keepGameDataUpdated } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
-import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -166,7 +165,7 @@ export class OwnStatusController {
   /** Keeps the status up to date until the returned function is called. */
   keepStatusUpdated(): () => void {
     if (this.#subscriberCount++ === 0) {
-      this.#stopPolling = taskTicker.runEverySeconds(1, this._fetchIfStale);
+      this.#stopPolling = keepGameDataUpdated(this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {

@@ -2,8 +2,8 @@ import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { ExpectedRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
-import { GameDataRequest } from "../../services/game_actions.ts";
-import { clock, taskTicker } from "../../utils/clock.ts";
+import { GameDataRequest, keepGameDataUpdated } from "../../services/game_actions.ts";
+import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
@@ -86,7 +86,7 @@ export class RetalsController {
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
     if (this._lastRequest.isDueAgain(maxFreshListAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
-    const stopTicker = taskTicker.runEverySeconds(1, this._updateIfStale);
+    const stopTicker = keepGameDataUpdated(this._updateIfStale);
     return () => {
       stopTicker();
       this.#profileRefreshRun?.stop();
