@@ -12,7 +12,7 @@ interface Props {
   onEnter(): void;
 }
 
-/** Field for the id of a player. */
+/** Field for the id of a player. Enter selects the id, so that the user can type the next one while this one is added. */
 export const PlayerIdField = ({ label, value, error, onChange, onEnter }: Props) => (
   <TextField
     fullWidth
@@ -21,7 +21,12 @@ export const PlayerIdField = ({ label, value, error, onChange, onEnter }: Props)
     error={error !== ""}
     helperText={error}
     onChange={(event) => onChange(event.target.value)}
-    onKeyDown={createEnterHandler(onEnter)}
+    onKeyDown={(event) =>
+      createEnterHandler(() => {
+        (event.target as HTMLInputElement).select();
+        onEnter();
+      })(event)
+    }
     slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
   />
 );
