@@ -235,7 +235,7 @@ export class ProfilePageState {
       unawaited(this.refreshEvents(), "events");
     }
     // Lets a running refresh end first, whose data may be from before the user's last action. Also waits after actions, as
-    // a refresh costs several requests, and players may come from the game every few seconds.
+    // a refresh costs several requests, and the user may come from the game every few seconds.
     if (!this.runningMiscRefresh && this.#lastMiscRequest.isDueAgain(maxMiscAgeSeconds, profileRefreshIntervalSeconds))
       unawaited(this._refreshMiscAndCardQueries(), "dashboard");
   }

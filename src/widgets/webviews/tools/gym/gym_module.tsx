@@ -7,7 +7,7 @@ import { clock } from "../../../../utils/clock.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 
-/** Time for which the gains aren't requested again. The player may open the gym every few seconds. */
+/** Time for which the gains aren't requested again. The user may open the gym every few seconds. */
 const minRequestIntervalMs = 60_000;
 /** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
 const battleStatNames = [
