@@ -144,66 +144,67 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
     countRequests("selections=events"),
     countRequests("workstats"),
   ];
-  const countNewRequests = () => [
-    countRequests(profileRequestUrlPart) - profileCount,
-    countRequests("selections=events") - eventsCount,
-    countRequests("workstats") - miscCount,
-  ];
+  const countNewRequests = () => ({
+    profile: countRequests(profileRequestUrlPart) - profileCount,
+    events: countRequests("selections=events") - eventsCount,
+    misc: countRequests("workstats") - miscCount,
+  });
   advanceClock(19);
-  expect(countNewRequests()).toEqual([0, 0, 0]);
+  expect(countNewRequests()).toEqual({ profile: 0, events: 0, misc: 0 });
   advanceClock(1);
-  await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual({ profile: 1, events: 1, misc: 0 }));
   for (let n = 0; n < 40; n++) {
     if (n % 20 === 0) await waitUntilIdle();
     advanceClock(1);
   }
-  await vi.waitFor(() => expect(countNewRequests()).toEqual([3, 3, 1]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual({ profile: 3, events: 3, misc: 1 }));
   await waitUntilIdle();
   page.pauseRefreshes();
   advanceClock(100);
-  expect([countNewRequests(), statusController.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  expect([countNewRequests(), statusController.statusSource]).toEqual([{ profile: 3, events: 3, misc: 1 }, "provider"]);
   // Closing the browser over another page doesn't resume the refreshes.
   browser.show(true);
   browser.show(false);
-  expect(countNewRequests()).toEqual([3, 3, 1]);
+  expect(countNewRequests()).toEqual({ profile: 3, events: 3, misc: 1 });
   page.resetApiTimer({ initCall: true });
-  await vi.waitFor(() => expect(countNewRequests()).toEqual([4, 4, 2]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual({ profile: 4, events: 4, misc: 2 }));
   await waitUntilIdle();
   browser.show(true);
   advanceClock(100);
-  expect(countNewRequests()).toEqual([4, 4, 2]);
+  expect(countNewRequests()).toEqual({ profile: 4, events: 4, misc: 2 });
   browser.show(false);
-  await vi.waitFor(() => expect(countNewRequests()).toEqual([5, 5, 3]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual({ profile: 5, events: 5, misc: 3 }));
 });
 
 test("refreshes everything once the game has carried out the player's action, but not after a mere look", async () => {
   await openPage();
   await waitUntilIdle();
-  const countProfileAndMiscRequests = () => [countRequests(profileRequestUrlPart), countRequests("workstats")];
-  const [oldProfileCount, oldMiscCount] = countProfileAndMiscRequests();
+  const [profileCount, miscCount] = [countRequests(profileRequestUrlPart), countRequests("workstats")];
   const countNewRequestsAfter = async (seconds: number) => {
     advanceClock(seconds);
     await waitUntilIdle();
-    const [profileCount, miscCount] = countProfileAndMiscRequests();
-    return [profileCount! - oldProfileCount!, miscCount! - oldMiscCount!];
+    return {
+      profile: countRequests(profileRequestUrlPart) - profileCount,
+      misc: countRequests("workstats") - miscCount,
+    };
   };
   browser.show(true);
   browser.show(false);
-  expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
+  expect(await countNewRequestsAfter(1)).toEqual({ profile: 0, misc: 0 });
   browser.show(true);
   recordGameAction();
-  expect(await countNewRequestsAfter(1)).toEqual([0, 0]);
+  expect(await countNewRequestsAfter(1)).toEqual({ profile: 0, misc: 0 });
   browser.show(false);
-  expect(await countNewRequestsAfter(0)).toEqual([1, 0]);
+  expect(await countNewRequestsAfter(0)).toEqual({ profile: 1, misc: 0 });
   // The game's response to the last tap arrives late.
   recordGameAction();
-  expect(await countNewRequestsAfter(1)).toEqual([2, 0]);
-  expect(await countNewRequestsAfter(17)).toEqual([2, 1]);
+  expect(await countNewRequestsAfter(1)).toEqual({ profile: 2, misc: 0 });
+  expect(await countNewRequestsAfter(17)).toEqual({ profile: 2, misc: 1 });
   // In split screen, the player acts in the game beside the dashboard.
   browser.webViewSplitActive = true;
   recordGameAction();
-  expect(await countNewRequestsAfter(2)).toEqual([2, 1]);
-  expect(await countNewRequestsAfter(1)).toEqual([3, 1]);
+  expect(await countNewRequestsAfter(2)).toEqual({ profile: 2, misc: 1 });
+  expect(await countNewRequestsAfter(1)).toEqual({ profile: 3, misc: 1 });
   browser.webViewSplitActive = false;
 });
 
