@@ -58,6 +58,9 @@ export async function runBenchmarkAndGetResults() {
     return { what, value: `${megabytes.toFixed(1)} MB, ${minutes.toFixed(1)} min`, aim };
   };
   try {
+    // Without a key, the dashboard requests nothing.
+    await player.enterLocalGameKey();
+    await player.getButton("Browser").first().click();
     await player.openGamePath("wiki");
     await player.waitForTitle("Visitor Center");
     const fieldPoint = await player.getWebElementPointInApp("input[name=search]", "wiki");

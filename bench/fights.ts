@@ -67,9 +67,7 @@ async function startPlayer(
     size,
     settings: { kuvo_chainingCurrentPage: 2, ...settings },
   });
-  await pressButton(player, "Close browser");
-  await pressButton(player, "Use the local game's key");
-  await player.page.getByText("ZENDRA API USER LOADED").waitFor();
+  await player.enterLocalGameKey();
   await changeOwnPlayer(player, { war: 0, energy: 10_000, strength: 1e12 });
   await controlGame(player.app.dataFolder, "fault", { on: fightAddress, seconds: answerSeconds, times: 1e6 });
   return player;

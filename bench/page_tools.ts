@@ -58,9 +58,7 @@ async function startAppWithPageLoadMeasurer(settings: Record<string, boolean> = 
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browserOrWebSocketUrl: browser, size: desktopSize, settings });
   const { page, app } = player;
-  await player.getButton("Close browser").click();
-  await player.getButton("Use the local game's key").click();
-  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await player.enterLocalGameKey();
   await player.getButton("Browser").first().click();
   const session = await app.context.newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });

@@ -141,6 +141,13 @@ export class Player {
     return player;
   }
 
+  /** Closes the browser and enters the API key that the local game offers. */
+  async enterLocalGameKey() {
+    await this.getButton("Close browser").click();
+    await this.getButton("Use the local game's key").click();
+    await this.page.getByText("ZENDRA API USER LOADED").waitFor();
+  }
+
   /** The title bar above the web page. */
   get browserTitleBar(): Locator {
     return this.page.locator(".k-web:visible .k-title");

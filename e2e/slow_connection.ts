@@ -13,7 +13,8 @@ export async function createSlowConnection(targetPort: number, { roundTripMs = 4
       lineFreeAt = Math.max(lineFreeAt, performance.now()) + (bytes.length * 8) / (megabits * 1000);
       // Takes the bytes from a queue, as the timers of a busy process may fire in the wrong order.
       pendingBytes.push(bytes);
-      setTimeout(() => into.write(pendingBytes.shift()!), lineFreeAt - performance.now() + roundTripMs / 2);
+      const delayMs = Math.max(lineFreeAt - performance.now(), 0) + roundTripMs / 2;
+      setTimeout(() => into.write(pendingBytes.shift()!), delayMs);
     });
     from.on("close", () => setTimeout(() => into.destroy(), roundTripMs));
     from.on("error", () => undefined);
