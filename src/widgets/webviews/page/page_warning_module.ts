@@ -17,6 +17,12 @@ interface PageWarningOptions {
 }
 
 /**
+ * Minimum time between requests when the page comes to the screen. It does so after each training, and the game limits
+ * the requests per minute.
+ */
+const minRequestIntervalMs = 4000;
+
+/**
  * Creates a module that warns on certain pages of the game before the user's next tap wastes something: when they open
  * the page or return to it, and while they see it, as soon as the app receives a status with something new to warn
  * about. Keeps the status up to date meanwhile.
@@ -29,6 +35,7 @@ export function createPageWarningModule(
   /** What the user has been warned about and still applies. */
   let knownSubjects: readonly string[] = [];
   let lastWarningTime = Number.NEGATIVE_INFINITY;
+  let lastRequestTime = Number.NEGATIVE_INFINITY;
   let stopStatusUpdates: (() => void) | undefined;
   // False while another page is requested, so that a reload counts as opening the page.
   const isOnScreen = () => page.isVisible && !isAppHidden() && page.loadPhase !== "requested" && isPageWithWarning();
@@ -46,6 +53,11 @@ export function createPageWarningModule(
     stopStatusUpdates?.();
     stopStatusUpdates = isNowOnScreen ? ownStatus.keepStatusUpdated() : undefined;
     if (!isNowOnScreen) return;
+    if (clock.getMsSince(lastRequestTime) < minRequestIntervalMs) {
+      warnIfNeeded(ownStatus.statusModel);
+      return;
+    }
+    lastRequestTime = clock.now();
     if (clock.getMsSince(lastWarningTime) >= minRepeatMs) knownSubjects = [];
     unawaited(ownStatus.fetchStatus(), logName);
   };
