@@ -257,12 +257,17 @@ async function measureChainClockDelays(player: Player, options: FightOptions): P
   return delays;
 }
 
-async function fightAtDesk(options: StartOptions, answerSeconds: number) {
-  const player = await startPlayer(options, desktopSize, answerSeconds);
+/** Opens the war list on the left and the browser on the right. */
+async function openSplitScreen(player: Player) {
   await openWarList(player);
   await pressButton(player, "Split screen");
   const { width, height } = (await player.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
   await player.referenceBrowser.page.setViewportSize({ width: Math.round(width), height: Math.round(height) });
+}
+
+async function fightAtDesk(options: StartOptions, answerSeconds: number) {
+  const player = await startPlayer(options, desktopSize, answerSeconds);
+  await openSplitScreen(player);
   const fightOptions = { isPhone: false, answerSeconds, msPerFight: 0 };
   const rows = await fightFromWarList(player, fightOptions);
   const clockDelays = await measureChainClockDelays(player, fightOptions);
@@ -312,6 +317,23 @@ async function trainOnPhone(options: StartOptions, msPerRound: number) {
   ];
 }
 
+/** Clicks in the game beside the war list without a pause for somewhat more than a minute, while the chain runs out. */
+async function clickWhileChainRunsOut(options: StartOptions) {
+  const player = await startPlayer(options, desktopSize);
+  await openSplitScreen(player);
+  await changeOwnPlayer(player, { chain: { hits: 47, timeout: 45 } });
+  const startedAt = Date.now();
+  let clickCount = 0;
+  for (; Date.now() - startedAt < 70_000; clickCount++) {
+    const clickedAt = Date.now();
+    await player.clickWebPageElement('nav a:text-is("Messages")');
+    await waitForAnswer(player, clickedAt, 1000, ({ path }) => path === "/messages.php");
+  }
+  const callsRow = await createCallsRow(player, startedAt);
+  await player.end();
+  return [callsRow, { what: "Clicks", value: String(clickCount), aim: "" }];
+}
+
 /** Each routine with the arguments that choose it. */
 const routines = [
   ...["0.2", "2", "4", "7"].map((seconds) => ({
@@ -319,6 +341,7 @@ const routines = [
     title: `War list beside the game, which answers after ${seconds} s`,
     play: (options: StartOptions) => fightAtDesk(options, Number(seconds)),
   })),
+  { names: ["clicks"], title: "Clicks without a pause while the chain runs out", play: clickWhileChainRunsOut },
   { names: ["phone"], title: "War list on the phone, a fight every 4.5 s", play: fightOnPhone },
   ...["6.5", "5"].map((seconds) => ({
     names: ["gym", seconds],

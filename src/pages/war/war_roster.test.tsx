@@ -220,6 +220,28 @@ test("refreshes a roster soon after each click in a fight, mostly with one reque
   }).toEqual({ factionRequests: 25, attackListRequests: 2, ownProfileRequests: 2 });
 });
 
+test("refreshes a roster beside the game at once after a fight, and every ten seconds while the player does something else", async () => {
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
+  for (const apiCall of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
+  const stopAutoRefresh = new WarPageState().startAutoRefresh();
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledOnce());
+  const countRequestsInTwentySeconds = async (gamePath: string) => {
+    const currentTabUrl = () => `https://www.zendra.test/${gamePath}`;
+    registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl });
+    getFaction.mockClear();
+    for (let seconds = 0; seconds < 20; seconds++) {
+      clock.step(1000);
+      recordGameAction();
+      await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
+    }
+    return getFaction.mock.calls.length;
+  };
+  expect(await countRequestsInTwentySeconds("page.php?sid=attack&user2ID=11")).toBe(20);
+  expect(await countRequestsInTwentySeconds("item.php")).toBe(2);
+  stopAutoRefresh();
+});
+
 test("loads battle scores on return to the roster after the player has enabled them", async () => {
   for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());

@@ -24,6 +24,7 @@ import {
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
+import { isAttackPage } from "../web_view/game_address.ts";
 import type { MemberData } from "./member_data.ts";
 import {
   completeNewMember,
@@ -39,6 +40,15 @@ const maxUserDataAgeMs = 30_000;
 /** Time after which the list of the factions' members counts as outdated. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
+
+/** Minimum age for an update after an action in the game that isn't part of a fight. */
+const minAgeAfterOtherActionSeconds = 10;
+
+/** Whether the browser is on the screen and shows something else than an attack page. */
+function isUserElsewhereInGame(): boolean {
+  const browser = find("WebViewProvider");
+  return browser?.isBrowserOnScreen === true && !isAttackPage(browser.currentTabUrl() ?? "");
+}
 
 type UserData = [AttackModel | ApiError, OwnPersonalStatsModel | ApiError, OwnProfileBasic | ApiError];
 
@@ -133,8 +143,10 @@ export class WarMemberUpdater {
    */
   async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
     const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;
-    // One second for each faction, as each costs a request.
-    const minAgeAfterActionSeconds = this.#warController.factions.length;
+    // While the user fights: one second for each faction, as each costs a request.
+    const minAgeAfterActionSeconds = isUserElsewhereInGame()
+      ? minAgeAfterOtherActionSeconds
+      : this.#warController.factions.length;
     if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterActionSeconds))
       await this._startOrJoinQuickUpdate(true);
   }
