@@ -84,6 +84,8 @@ test("keeps all readable settings after the file was damaged and the game's addr
   await getButton(page, "Save").tap();
   await expect.poll(() => readFile(getSettingsPath(app), "utf8")).toContain("own.test");
 
+  // Texts that are offered for copying, which the app reads before it starts.
+  await page.evaluate(() => localStorage.setItem("kuvo_replacedTexts", "[damaged"));
   await page.goto("about:blank");
   await app.killHost();
   const path = getSettingsPath(app);

@@ -83,7 +83,10 @@ async function startClient() {
   const connectedPlatform = await hostConnection.connectAndGetPlatform();
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
-  restoreTextsToCopy(await prefs.getAlternativeKeysPlayer());
+  await prefs
+    .getAlternativeKeysPlayer()
+    .then(restoreTextsToCopy)
+    .catch((error) => log(`Texts to copy: ${errorText(error)}`));
   await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));
   registerAndInitInstance("HostConnection", hostConnection);
   const tickerWorker = startTaskTickerWorker();
