@@ -81,7 +81,10 @@ export function installWrongElementTapGuard(
       distinctiveListEntryText,
       price,
     ]);
-  /** Finds the current position of a target. A page may also move the contents of a list from element to element. */
+  /**
+   * Finds the current position of a target. Some pages reuse a list's elements for other entries, so an entry's text
+   * counts more than its element.
+   */
   const findMovedTarget = (target: VisibleTapTarget, { targets }: LayoutSnapshot) => {
     const { element, distinctiveListEntryText } = target;
     const description = describeTarget(target);

@@ -205,7 +205,7 @@ export class OwnStatusController {
   private async _fetchIfStale() {
     // Sends no request while the dashboard passes on its own data.
     if (this.statusSource !== "provider") return;
-    // Leaves a slow response to the call that has requested it. Each waiting call would update the reminders again.
+    // Doesn't join a running request: each call that waits for it would update the reminders again.
     if (this.#runningRequest && !this.#lastRequest.isOutdated) return;
     const isDue = this.#lastRequest.isDueAgain(pollIntervalSeconds);
     if (isDue && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();

@@ -71,7 +71,7 @@ function addMissingCompanions(restored: RestoredSettings) {
   addCompanion("kuvo_vaultShareCurrent", "kuvo_vaultSharePlayer", restored.get(playerIdSettingKey) ?? 0);
   // The player of the backup may have alerts. New players aren't told if these can't be recovered.
   addCompanion("kuvo_ownDetails", "kuvo_newToCloud", false);
-  // Which scripts were enabled before the user switched all off. Scripts of the same name may differ.
+  // This device's list of scripts to switch on again would otherwise apply to the backup's scripts of the same name.
   addCompanion("kuvo_userScriptsList", "kuvo_userScriptsGlobalDisableState", "");
   addCompanion("kuvo_webViewMainTab", "kuvo_gameSiteOfTabs", "");
   // Until the user chooses a price site, the older switch applies.
