@@ -1,4 +1,4 @@
-/** Keeps texts that the user has written and the app couldn't store, until they are copied in `ConnectionProblemNotice`. */
+/** Keeps texts that the user has written and the app couldn't store, until they are copied in `OfferedTexts`. */
 import { find } from "../config/registry.ts";
 import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue, createSessionStorageValue } from "../utils/session_storage_value.ts";

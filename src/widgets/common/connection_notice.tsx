@@ -1,28 +1,23 @@
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { findCreatedInstance } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { platform } from "../../platform/platform.ts";
 import { watcherSwitchedOnSoundUrl } from "../../providers/chain/alert_level_signals.ts";
 import type { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { reloadClient } from "../../services/reload_client.ts";
-import {
-  forgetTextsToCopy,
-  offerTextsToCopy,
-  reloadReason,
-  type TextToCopy,
-  textsToCopyStream,
-} from "../../services/texts_to_copy.ts";
-import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
+import { offerTextsToCopy, reloadReason, textsToCopyStream } from "../../services/texts_to_copy.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
+import { FullScreenCover, NoticeWithButton } from "./notice_layouts.tsx";
+import { OfferedTexts, TextsToCopyNotice } from "./texts_to_copy_notice.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 import { useStreamValue } from "./use_stream.ts";
 
 const connectingText = <p>Connecting to your computer...</p>;
 
-/** Shows why the app can't reach the host, or nothing while the connection works. */
+/** Shows why the app can't reach the host. While it can, lets the user copy texts that aren't stored. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
   const textsToCopy = useStreamValue(textsToCopyStream);
@@ -159,33 +154,6 @@ function LostConnectionNotice() {
   );
 }
 
-interface NoticeWithButtonProps {
-  buttonText: string;
-  onClick: () => void;
-  children: ReactNode;
-}
-
-/**
- * Shows a notice above the rest of the app, which stays usable. Leaves the app bar uncovered, whether at the top or
- * bottom edge: its buttons lead to pages on which the user may have unsubmitted text. Stays below dialogs, whose
- * buttons it would cover on a phone with an open keyboard.
- */
-function NoticeWithButton({ buttonText, onClick, children }: NoticeWithButtonProps) {
-  return (
-    <div
-      className="k-lost k-fault"
-      {...getLayoutPartAttribute("uncoveredButtons")}
-      role="status"
-      style={{ top: "auto", bottom: 72, zIndex: 1200 }}
-    >
-      {children}
-      <button type="button" onClick={onClick}>
-        {buttonText}
-      </button>
-    </div>
-  );
-}
-
 /**
  * Shows that the host is slow to answer, before the connection counts as lost. Without this notice a tap would seem to
  * do nothing.
@@ -246,30 +214,6 @@ function SignInCodeForm({ connection }: { connection: HostConnection }) {
         </button>
       </form>
     </>
-  );
-}
-
-/** Covers the whole app. As a modal dialog of the browser, it also keeps keys and the focus from everything below. */
-function FullScreenCover({ children }: { children: ReactNode }) {
-  const coverRef = useRef<HTMLDialogElement>(null);
-  useEffect(() => {
-    coverRef.current?.showModal();
-    // The next key may belong to a text that the user is writing, and mustn't press a button.
-    if (document.activeElement instanceof HTMLButtonElement) coverRef.current?.focus();
-  }, []);
-  return (
-    <dialog
-      ref={coverRef}
-      className="k-cover"
-      {...getLayoutPartAttribute("movingItem")}
-      role="alertdialog"
-      aria-label="Zendra Kuvo"
-      closedby="none"
-      // Older browsers ignore `closedby`.
-      onClose={({ currentTarget }) => currentTarget.showModal()}
-    >
-      <div>{children}</div>
-    </dialog>
   );
 }
 
@@ -353,55 +297,6 @@ function ReloadOutdatedClient() {
     reloadClient();
   }, []);
   return <FullScreenCover>{connectingText}</FullScreenCover>;
-}
-
-/** Lets the user copy texts that aren't stored. Opens on request, as an alarm may ring now. */
-function OfferedTexts({ texts }: { texts: readonly TextToCopy[] }) {
-  const [isOpen, setIsOpen] = useState(false);
-  return isOpen ? (
-    <TextsToCopyNotice title="Not stored" texts={texts} buttonText="Done" onClose={forgetTextsToCopy}>
-      Copy what you need:
-    </TextsToCopyNotice>
-  ) : (
-    <NoticeWithButton buttonText="Show" onClick={() => setIsOpen(true)}>
-      {texts.at(-1)!.reason} What you wrote isn't stored.
-    </NoticeWithButton>
-  );
-}
-
-interface TextsToCopyNoticeProps {
-  title: string;
-  texts: readonly (Pick<TextToCopy, "text"> & Partial<TextToCopy>)[];
-  buttonText: string;
-  onClose: () => void;
-  children: ReactNode;
-}
-
-function TextsToCopyNotice({ title, texts, buttonText, onClose, children }: TextsToCopyNoticeProps) {
-  const [isCopied, setIsCopied] = useState(false);
-  const copyTexts = async () => {
-    await navigator.clipboard.writeText(texts.map(({ text }) => text).join("\n\n"));
-    setIsCopied(true);
-  };
-  return (
-    <FullScreenCover>
-      <h1>{title}</h1>
-      <p>{children}</p>
-      {texts.map(({ name, text, reason }) => (
-        <label key={text} className="k-written">
-          <b>{name}</b>
-          <span>{reason}</span>
-          <textarea readOnly rows={4} value={text} />
-        </label>
-      ))}
-      <button type="button" style={{ marginRight: 8 }} onClick={() => unawaited(copyTexts(), "copy")}>
-        {isCopied ? "Copied" : "Copy"}
-      </button>
-      <button type="button" onClick={onClose}>
-        {buttonText}
-      </button>
-    </FullScreenCover>
-  );
 }
 
 /**
