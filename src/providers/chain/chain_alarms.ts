@@ -1,8 +1,8 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { chainNotificationPurpose } from "../../platform/shared_sounds.ts";
+import { isHostConnected } from "../../services/is_host_connected.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
-import { isHostConnected } from "../../services/unsent_changes.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isActiveClient } from "../active_client.ts";

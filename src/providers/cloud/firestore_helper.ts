@@ -5,10 +5,11 @@ import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts"
 import type { CloudFields } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
+import { throwOrWaitForReconnect } from "../../services/is_host_connected.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
 import type { SettingKey } from "../../services/prefs_table.ts";
-import { throwOrWaitForReconnect, UnsentChanges } from "../../services/unsent_changes.ts";
+import { UnsentChanges } from "../../services/unsent_changes.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
 import { isNonArrayObject } from "../../utils/is_plain_object.ts";

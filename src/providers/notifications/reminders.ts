@@ -29,8 +29,8 @@ import type {
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
+import { isHostConnected } from "../../services/is_host_connected.ts";
 import { getNotificationChannelsModifiers, type VibrationModifier } from "../../services/notification_channels.ts";
-import { isHostConnected } from "../../services/unsent_changes.ts";
 import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";

@@ -7,7 +7,7 @@ import { the } from "../../config/registry.ts";
 import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
 import { watcherToastSubject } from "../../providers/chain/follow_watcher_state.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
-import { isHostConnected } from "../../services/unsent_changes.ts";
+import { isHostConnected } from "../../services/is_host_connected.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";

@@ -1,4 +1,4 @@
-import { isHostConnected } from "../../../services/unsent_changes.ts";
+import { isHostConnected } from "../../../services/is_host_connected.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 

@@ -1,6 +1,7 @@
 import { find } from "../../../config/registry.ts";
 import type { LiveViewEvent, LiveViewRequest, PictureMetadata } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
+import { isHostConnected } from "../../../services/is_host_connected.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
 type OmitLiveViewNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
@@ -42,15 +43,12 @@ function getWorker(): Worker {
  * closed, another program may use the host's port, and would receive the token and all typed text.
  */
 function keepWorkerConnected(worker: Worker): () => void {
-  const hostConnection = find("HostConnection");
-  const isHostConnected = () =>
-    !hostConnection || hostConnection.stateStream.value === "open" || hostConnection.stateStream.value === "restarted";
   const connectNow = () => {
     if (isHostConnected()) worker.postMessage(platform().getHostWebSocketArgs("/pictures") satisfies MessageToWorker);
   };
   connectNow();
   let wasHostConnected = isHostConnected();
-  hostConnection?.stateStream.listenWithCurrentValue((state) => {
+  find("HostConnection")?.stateStream.listenWithCurrentValue((state) => {
     // Stops the worker when the app is open elsewhere. The host would refuse the worker forever, and Firefox would then
     // delay all connections, including the one that brings the app back.
     if (state === "elsewhere") worker.terminate();
