@@ -16,7 +16,6 @@ export interface WebViewFull {
    * after a problem, not when it navigates or wakes up.
    */
   key: string;
-  isChainingBrowser: boolean;
   chainingPayload: ChainingPayload | null;
 }
 

@@ -152,7 +152,6 @@ export class BrowserTabs {
       chatRemovalActive: options.chatRemovalActive ?? this.#browserSettings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
       key: createUuid(),
-      isChainingBrowser: options.isChainingBrowser ?? false,
       chainingPayload: options.chainingPayload ?? null,
     });
     Object.assign(tab, { pageTitle, isLocked, isLockFull, customName, customNameInTitle, customNameInTab });
@@ -243,7 +242,7 @@ export class BrowserTabs {
     this._visibleTab = tab;
     if (!tab.webView)
       this._createPage(tab, { ...tab.webPageCreationOptions, chatRemovalActive: tab.chatRemovalActive });
-    else if (tab.webViewUnresponsive) this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
+    else if (tab.webViewUnresponsive) this._recreatePage(tab, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({
@@ -271,18 +270,14 @@ export class BrowserTabs {
   }
 
   /** Creates a new web page for a tab whose web page doesn't respond. Default: the visible tab. */
-  rebuildUnresponsiveWebView(
-    chainingPayload: ChainingPayload | null,
-    isChainingBrowser: boolean,
-    { tabUid }: { tabUid?: string } = {},
-  ) {
+  rebuildUnresponsiveWebView(chainingPayload: ChainingPayload | null, { tabUid }: { tabUid?: string } = {}) {
     const tab = tabUid === undefined ? this._visibleTab : this.getTabByUid(tabUid);
     if (!tab) return;
-    this._recreatePage(tab, isChainingBrowser, chainingPayload);
+    this._recreatePage(tab, chainingPayload);
   }
-  private _recreatePage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
+  private _recreatePage(tab: TabDetails, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
-    const changedProperties = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
+    const changedProperties = { url, chatRemovalActive, chainingPayload, key: createUuid() };
     this._createPage(tab, {
       ...tab.webPageCreationOptions,
       ...changedProperties,
@@ -309,14 +304,13 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a
-    // running series is never unloaded.
-    const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
     tab.webPageCreationOptions = {
       ...tab.webPageCreationOptions,
-      ...noAttackSeries,
       url,
       chatRemovalActive,
+      // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a
+      // running series is never unloaded.
+      chainingPayload: null,
       allowDownloads: true,
       windowId: null,
     };
@@ -330,7 +324,7 @@ export class BrowserTabs {
     for (const tab of this.tabList) {
       if (!tab.webView || !isOnGameSite(tab.url)) continue;
       if (tab === this._visibleTab || tab.isChainingBrowser) {
-        this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
+        this._recreatePage(tab, tab.webView.chainingPayload);
       } else this._unloadPage(tab);
     }
   }
@@ -417,7 +411,6 @@ export class BrowserTabs {
   convertToChainingBrowser(payload: ChainingPayload) {
     const [mainTab] = this.tabList;
     if (!mainTab) return;
-    mainTab.isChainingBrowser = true;
     mainTab.webView?.convertToChainingBrowser(payload);
     this.activateTab(0);
     this.saveTabs();
@@ -425,7 +418,6 @@ export class BrowserTabs {
   cancelChainingBrowser() {
     const [mainTab] = this.tabList;
     if (!mainTab) return;
-    mainTab.isChainingBrowser = false;
     unawaited(() => mainTab.webView?.cancelChainingBrowser(), "end of chain");
     this.saveTabs();
   }
@@ -621,9 +613,8 @@ export class BrowserTabs {
     const viewIds = await webViews.getViewIds().catch(() => []);
     this.#openViewIds = viewIds.filter((viewId) => !viewHandlersById.has(viewId));
     const { initUrl, chainingPayload = null } = viewOptions;
-    const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
     const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
-    const tab: NewTabOptions = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
+    const tab: NewTabOptions = { ...(savedMainTab && toNewTabOptions(savedMainTab)), chainingPayload };
     const openInsteadOfSavedPage = (url: string) => {
       const historyBack = [...(tab.historyBack ?? []), ...(tab.url ? [tab.url] : [])];
       Object.assign(tab, { url, pageTitle: "", historyBack, historyForward: [] });

@@ -25,7 +25,6 @@ export class TabDetails {
   readonly history = new TabHistory(this);
   /** Whether the tab hides the game's chat. */
   chatRemovalActive: boolean;
-  isChainingBrowser: boolean;
   /** When the user last used or created the tab, in epoch milliseconds. */
   lastUsedTime = 0;
 
@@ -52,7 +51,6 @@ export class TabDetails {
     // The web page is still created with the original URL, but only once.
     this.url = replaceJailRescueUrl(pageProperties.url);
     this.chatRemovalActive = pageProperties.chatRemovalActive;
-    this.isChainingBrowser = pageProperties.isChainingBrowser;
     makeAutoObservable(this, {
       webPageCreationOptions: observableRef,
       webView: observableRef,
@@ -70,6 +68,10 @@ export class TabDetails {
    */
   get webViewKey() {
     return this.webPageCreationOptions.key;
+  }
+  /** Whether a series of attacks runs in the tab. */
+  get isChainingBrowser(): boolean {
+    return Boolean(this.webView?.chainingPayload);
   }
   /** Whether the tab's web page isn't loaded. */
   get sleepTab() {

@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => platform.end());
 
-const createTab = (url: string, isChainingBrowser = false) =>
+const createTab = (url: string) =>
   new TabDetails({
     tabUid: "",
     windowId: null,
@@ -30,7 +30,6 @@ const createTab = (url: string, isChainingBrowser = false) =>
     chatRemovalActive: false,
     allowDownloads: true,
     key: "",
-    isChainingBrowser,
     chainingPayload: null,
   });
 
@@ -49,7 +48,8 @@ test.each([
 });
 
 test("shows icons for chaining tabs, community sites and missing tabs", () => {
-  expect(getTabIcon(createTab(getGameUrl("gym.php"), true))).toEqual({
+  const chainingTab = Object.assign(createTab(getGameUrl("gym.php")), { webView: { chainingPayload: {} } as never });
+  expect(getTabIcon(chainingTab)).toEqual({
     svgPathData: mdi.mdiLinkVariant,
     color: "var(--red)",
   });

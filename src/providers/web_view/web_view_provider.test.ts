@@ -36,6 +36,7 @@ function createFakePage(properties: WebViewFull, openViewId?: string) {
     currentUrl: properties.url,
     pageTitle: "",
     chatRemovalActive: properties.chatRemovalActive,
+    chainingPayload: properties.chainingPayload,
     wasChatRemovedBeforeFullScreen: false,
     state: "running" as "running" | "paused" | "gone",
     forbids: "",
@@ -56,7 +57,9 @@ function createFakePage(properties: WebViewFull, openViewId?: string) {
     lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
     convertToChainingBrowser: vi.fn(),
     nextChainAttack: vi.fn(),
-    cancelChainingBrowser: vi.fn(async () => undefined),
+    cancelChainingBrowser: async () => {
+      page.chainingPayload = null;
+    },
     clearLocalStorageAndOpenHomePage: vi.fn(async () => undefined),
     dispose: () => setState("gone"),
   };
@@ -184,7 +187,7 @@ test("continues the web pages that are still open after a reload of the app, the
   ]);
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, false, false, false, true]);
   expect(engine.dispose.mock.calls).toEqual([["closed tab.former key"]]);
-  browser.rebuildUnresponsiveWebView(null, false);
+  browser.rebuildUnresponsiveWebView(null);
   expect(pages.at(-1)!.openViewId).toBeUndefined();
 });
 
@@ -333,7 +336,7 @@ test("ends the former user's series of attacks in the main tab", async () => {
   browser.cancelChainingBrowser();
   browser.reloadGamePages();
   browser.activateTab(0);
-  expect(getPage(0).properties).toMatchObject({ isChainingBrowser: false, chainingPayload: null });
+  expect(getPage(0).properties).toMatchObject({ chainingPayload: null });
 });
 
 test("unloads tabs unused for a day when the browser is hidden, up to the first used tab", async () => {

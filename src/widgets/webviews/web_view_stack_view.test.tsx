@@ -29,7 +29,8 @@ async function renderBrowser(lastActiveTabIndex: number, initUrl: string | null 
   registerAndInitInstance("Navigation", new Navigation());
   const inactivePage = new Proxy({}, { get: () => async () => undefined });
   registerAndInitInstance("WebViewPageFactory", {
-    create: (properties) => Object.assign(Object.create(inactivePage), { properties }),
+    create: (properties) =>
+      Object.assign(Object.create(inactivePage), { properties, chainingPayload: properties.chainingPayload }),
   });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActiveTabIndex);

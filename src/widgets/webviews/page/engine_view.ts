@@ -234,7 +234,7 @@ export class EngineViewLifecycle {
   rebuildTab(): WebViewPage | null | undefined {
     const { properties, attackNavigator } = this.#owner;
     const { seriesFromCurrentTarget: series, isLoadingTarget } = attackNavigator;
-    the("WebViewProvider").rebuildUnresponsiveWebView(isLoadingTarget ? null : series, series !== null, {
+    the("WebViewProvider").rebuildUnresponsiveWebView(isLoadingTarget ? null : series, {
       tabUid: properties.tabUid,
     });
     // Repeats the search for a target that can be attacked, which the lost page can't finish.

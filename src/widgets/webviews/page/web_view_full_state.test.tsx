@@ -1,4 +1,5 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
@@ -121,7 +122,7 @@ test("skips a target in hospital when a series starts, also if its page is repla
     id === "11" ? ({ status } as TargetModel) : new ApiError(),
   );
   const browser = the("WebViewProvider");
-  browser.addTab({ url: getAttackUrl("11"), isChainingBrowser: true, chainingPayload });
+  browser.addTab({ url: getAttackUrl("11"), chainingPayload });
   await new Promise((done) => setTimeout(done, 200));
   expect(webViews.loadUrl).not.toHaveBeenCalled();
   browser.convertToChainingBrowser(chainingPayload);
@@ -134,6 +135,8 @@ test("ends a series an hour after the last attack, even if a crashed page was re
   onTestFinished(() => clock.reset());
   the("SettingsProvider").changeTargetSkippingAll(false);
   const browser = the("WebViewProvider");
+  // Keeps the value observed, as the tab strip does. An observed value that misses a change stays outdated.
+  onTestFinished(autorun(() => browser.tabList[0]!.isChainingBrowser));
   const openCityAfterMinutes = (minutes: number) => {
     clock.step(minutes * 60_000);
     emitLoadEvent("loadStart", cityPath);
@@ -342,7 +345,7 @@ test("checks for the engine again when a tab is reloaded or gets another address
   const browser = the("WebViewProvider");
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.loadUrl(getGameUrl(gymPath))]) {
     webViews.getInstallationAdvice.mockResolvedValueOnce("Install one");
-    browser.rebuildUnresponsiveWebView(null, false);
+    browser.rebuildUnresponsiveWebView(null);
     await expect.poll(() => page.engineViewLifecycle.browserUnavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
@@ -359,7 +362,7 @@ test("loads the last of several addresses that were requested before the view wa
     const viewCreation = Promise.withResolvers<undefined>();
     webViews.create.mockReturnValueOnce(viewCreation.promise);
     webViews.loadUrl.mockClear();
-    browser.rebuildUnresponsiveWebView(null, false);
+    browser.rebuildUnresponsiveWebView(null);
     browser.loadMainTabUrl(getGameUrl("bank.php"));
     await advanceTime(50);
     browser.loadMainTabUrl(getGameUrl(gymPath));
@@ -416,7 +419,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
   await expect.poll(() => page.controller).not.toBeNull();
 
   for (let tries = 0; tries < 3; tries++) failNextCreation();
-  browser.rebuildUnresponsiveWebView(null, false);
+  browser.rebuildUnresponsiveWebView(null);
   await expect.poll(() => page.engineViewLifecycle.needsManualReload).toBe(true);
   await page.reloadFromOutside();
   await expect.poll(() => page.controller).not.toBeNull();
