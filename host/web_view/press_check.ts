@@ -1,7 +1,7 @@
 import type { SeenPictureAndDocumentNumbers } from "../../src/platform/live_view_protocol.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { Page } from "./page.ts";
-import { noElementMovement, type PressMovementOrMiss } from "./press_queue.ts";
+import { noElementMovement, type PressCheckResult } from "./press_queue.ts";
 import type { SentPictureHistory, TimeSpan } from "./sent_pictures.ts";
 
 /**
@@ -34,20 +34,20 @@ export class PressCheck {
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
     pressSentAt: number | undefined,
-  ): Promise<PressMovementOrMiss> {
+  ): Promise<PressCheckResult> {
     if (!seen?.picture || page.navigation.isAppOpeningOtherAddress) return "missed";
     const timeSpans = this._history.getTimeSpansOfSeenPictures(seen.picture, pressSentAt);
     const isSeenDocument = () => seen.document === page.navigation.documentNumber;
-    let movementOrMiss: PressMovementOrMiss | undefined;
+    let checkResult: PressCheckResult | undefined;
     if (timeSpans.length > 0 && isSeenDocument())
-      movementOrMiss = await this._findMovementInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
-    if (!movementOrMiss || !isSeenDocument()) movementOrMiss = await this._findMovementOfRepeatedPress(page, x, y);
+      checkResult = await this._findMovementInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
+    if (!checkResult || !isSeenDocument()) checkResult = await this._findMovementOfRepeatedPress(page, x, y);
     if (page.navigation.isAppOpeningOtherAddress) return "missed";
-    if (typeof movementOrMiss === "object" && movementOrMiss.elementDescription) {
-      const { elementDescription } = movementOrMiss;
+    if (typeof checkResult === "object" && checkResult.elementDescription) {
+      const { elementDescription } = checkResult;
       this._lastPress = { page, url: page.navigation.url, x, y, elementDescription };
     }
-    return movementOrMiss;
+    return checkResult;
   }
 
   private async _findMovementInSeenDocument(
@@ -55,17 +55,17 @@ export class PressCheck {
     x: number,
     y: number,
     timeSpans: TimeSpan[],
-  ): Promise<PressMovementOrMiss | undefined> {
+  ): Promise<PressCheckResult | undefined> {
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.navigation.state === "waiting" || !page.hasPageScripts) return noElementMovement;
-    const movementOrMissPromise = page.callPageScript("findPressedElementMovement", [x, y, timeSpans]);
+    const checkResultPromise = page.callPageScript("findPressedElementMovement", [x, y, timeSpans]);
     const timeoutError = new Error("The page is busy");
-    return withTimeout(movementOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
+    return withTimeout(checkResultPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
       if (page.navigation.state === "waiting") return noElementMovement;
-      return withTimeout(movementOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError).catch((laterError) => {
+      return withTimeout(checkResultPromise, busyPagePressCheckTimeoutMs, timeoutError).catch((laterError) => {
         if (laterError !== timeoutError) throw laterError;
         return "busy";
       });
@@ -77,7 +77,7 @@ export class PressCheck {
    * reloaded, and an equal element lies at the same place. Players click many times in a row on buttons that reload the
    * page.
    */
-  private async _findMovementOfRepeatedPress(page: Page, x: number, y: number): Promise<PressMovementOrMiss> {
+  private async _findMovementOfRepeatedPress(page: Page, x: number, y: number): Promise<PressCheckResult> {
     const lastPress = this._lastPress;
     if (lastPress?.page !== page || Math.hypot(x - lastPress.x, y - lastPress.y) > maxRepeatedPressDistance)
       return "missed";
@@ -86,13 +86,13 @@ export class PressCheck {
       const isPainted = page.navigation.documentFirstPaintedAt !== undefined;
       // A navigating page answers only from its next document.
       if (page.navigation.state !== "waiting") {
-        const movementOrMiss = await withTimeout(
+        const checkResult = await withTimeout(
           page.callPageScript("acceptPressOnEqualElement", [x, y, lastPress.elementDescription]),
           pressCheckTimeoutMs,
           new Error("The page is busy"),
         ).catch(() => undefined);
-        if (typeof movementOrMiss === "object") return movementOrMiss;
-        if (isPainted && movementOrMiss === "missed") break;
+        if (typeof checkResult === "object") return checkResult;
+        if (isPainted && checkResult === "missed") break;
       }
       await new Promise((done) => setTimeout(done, reloadedPageCheckIntervalMs));
     }

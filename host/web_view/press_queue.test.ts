@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { type PressMovementOrMiss, PressQueue } from "./press_queue.ts";
+import { type PressCheckResult, PressQueue } from "./press_queue.ts";
 
 /** Records what `PressQueue` passes on. The test provides the result of the check for each press. */
-function createPressQueue(checkResults: Promise<PressMovementOrMiss>[]) {
+function createPressQueue(checkResults: Promise<PressCheckResult>[]) {
   const results: string[] = [];
   const pressQueue = new PressQueue(
     (request) => {
@@ -26,9 +26,9 @@ function createPressQueue(checkResults: Promise<PressMovementOrMiss>[]) {
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 
 test("delays a press and the text typed after it until it is checked, but never a finger that scrolls", async () => {
-  let judge: (movementOrMiss: PressMovementOrMiss) => void = () => undefined;
+  let finishCheck: (checkResult: PressCheckResult) => void = () => undefined;
   const { results, pressQueue, tapOrSwipe } = createPressQueue([
-    new Promise((next) => (judge = next)),
+    new Promise((next) => (finishCheck = next)),
     new Promise(() => undefined),
     Promise.resolve("missed"),
     Promise.resolve("scrolls"),
@@ -38,7 +38,7 @@ test("delays a press and the text typed after it until it is checked, but never 
   pressQueue.runAfterPresses(() => results.push("typed"));
   tapOrSwipe(0, 30, 60);
   expect(results.splice(0)).toEqual([]);
-  judge({ dx: 0, dy: 40 });
+  finishCheck({ dx: 0, dy: 40 });
   await waitForTimers();
   // The first press follows the element that the user meant.
   expect(results.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);

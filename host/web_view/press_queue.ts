@@ -3,16 +3,17 @@ import type { ElementMovement } from "./page_script_messages.ts";
 
 type TouchOrMouseRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**
- * How far the pressed element has moved since the picture that the user saw. "scrolls": the press only stops a
- * scrolling page and taps nothing. "missed": the element that the user saw is gone. "busy": the page didn't respond.
+ * How far the pressed element has moved since the picture that the user saw, or why the press taps nothing. "scrolls":
+ * it only stops a scrolling page. "missed": the element that the user saw is gone. "busy": the page didn't respond.
  */
-export type PressMovementOrMiss = ElementMovement | PressWithoutEffect;
+export type PressCheckResult = ElementMovement | PressWithoutEffect;
 export type PressWithoutEffect = "scrolls" | "missed" | "busy";
 
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
   delayedInput: (TouchOrMouseRequest | (() => void))[];
-  movementOrMissIfKnown: PressMovementOrMiss | undefined;
+  /** Undefined while the press is being checked. */
+  checkResult: PressCheckResult | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
   maxFingerDistanceSoFar: number;
@@ -48,13 +49,13 @@ export class PressQueue {
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
     sentAt: number | undefined,
-  ) => Promise<PressMovementOrMiss>;
+  ) => Promise<PressCheckResult>;
   /** Called for each press that tapped nothing. */
   private readonly _onPressWithoutEffect: (reason: PressWithoutEffect) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
-  lastPressMovementOrMissPromise: Promise<PressMovementOrMiss> = Promise.resolve(noElementMovement);
+  lastCheckResultPromise: Promise<PressCheckResult> = Promise.resolve(noElementMovement);
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
@@ -88,23 +89,18 @@ export class PressQueue {
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        movementOrMissIfKnown: undefined,
+        checkResult: undefined,
         startPoint: point,
         maxFingerDistanceSoFar: 0,
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastPressMovementOrMissPromise = this._findPressedElementMovement(
-        point.x,
-        point.y,
-        request.seen,
-        request.sentAt,
-      );
-      const onJudged = (movementOrMiss: PressMovementOrMiss) => {
-        press.movementOrMissIfKnown = movementOrMiss;
+      this.lastCheckResultPromise = this._findPressedElementMovement(point.x, point.y, request.seen, request.sentAt);
+      const onChecked = (checkResult: PressCheckResult) => {
+        press.checkResult = checkResult;
         this._processQueue();
       };
-      this.lastPressMovementOrMissPromise.then(onJudged, () => onJudged("missed"));
+      this.lastCheckResultPromise.then(onChecked, () => onChecked("missed"));
     } else if (this._presses.length === 0) this._sendToPage(request);
     this._processQueue();
   }
@@ -119,18 +115,18 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { movementOrMissIfKnown, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
-      const isDropped = movementOrMissIfKnown === "missed" || movementOrMissIfKnown === "busy";
-      if (maxFingerDistanceSoFar > maxTapDistance || (movementOrMissIfKnown !== undefined && !isDropped)) {
+      const { checkResult, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      const isDropped = checkResult === "missed" || checkResult === "busy";
+      if (maxFingerDistanceSoFar > maxTapDistance || (checkResult !== undefined && !isDropped)) {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._getMovedOrCancelledRequest(one, press));
-        if (hasEnded && movementOrMissIfKnown === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
-          this._onPressWithoutEffect(movementOrMissIfKnown);
+        if (hasEnded && checkResult === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+          this._onPressWithoutEffect(checkResult);
       } else if (isDropped) {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressWithoutEffect(movementOrMissIfKnown);
+        if (hasEnded) this._onPressWithoutEffect(checkResult);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();
@@ -142,9 +138,9 @@ export class PressQueue {
    */
   private _getMovedOrCancelledRequest(
     request: TouchOrMouseRequest,
-    { movementOrMissIfKnown, maxFingerDistanceSoFar }: QueuedPress,
+    { checkResult, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {
-    if (typeof movementOrMissIfKnown === "object") return moveRequestPoints(request, movementOrMissIfKnown);
+    if (typeof checkResult === "object") return moveRequestPoints(request, checkResult);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;

@@ -53,9 +53,9 @@ export class ShownPageMessages {
 
   async handleLongPress({ x, y }: LongPressRequest) {
     const { page, inputHandler, pressQueue, clientViewNumber: view } = this._options;
-    const movementOrMiss = await pressQueue.lastPressMovementOrMissPromise;
-    if (typeof movementOrMiss === "string") return;
-    const { world, point } = await page.pictureToPressedFramePoint(x + movementOrMiss.dx, y + movementOrMiss.dy);
+    const checkResult = await pressQueue.lastCheckResultPromise;
+    if (typeof checkResult === "string") return;
+    const { world, point } = await page.pictureToPressedFramePoint(x + checkResult.dx, y + checkResult.dy);
     const { gestureNumber, focusedFieldWorld } = inputHandler;
     const longPressResult = await page.callPageScript("selectWordOrDescribeLink", point, world);
     if (!longPressResult) return;
