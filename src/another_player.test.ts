@@ -95,7 +95,7 @@ test("clears everything about the previous player after another one signs in, an
   offerTextsToCopy([{ name: "", text: "a chat reply", reason: "" }]);
   const pietProfile = await signIn("KuvoLocalPlayer4");
   expect([getLoadedData(), findMemoryPaths(personalTexts), textsToCopyStream.value]).toEqual([[false, false], [], []]);
-  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(pietProfile.playerId));
+  await vi.waitFor(async () => expect(await prefs.getLastPlayerId()).toBe(pietProfile.playerId));
   const settingsAfter = await getStoredSettings();
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("");

@@ -84,7 +84,7 @@ async function startClient() {
   clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
   setPlatform(connectedPlatform);
   await prefs
-    .getAlternativeKeysPlayer()
+    .getLastPlayerId()
     .then(restoreTextsToCopy)
     .catch((error) => log(`Texts to copy: ${errorText(error)}`));
   await mergeUnsavedSettings().catch((error) => log(`Unsaved settings: ${errorText(error)}`));

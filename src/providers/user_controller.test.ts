@@ -210,14 +210,14 @@ test("keeps a service's key for its player and deletes it for another, even if t
 
   user = registerAndInitInstance("UserController", new UserController());
   await user.loadPreferences();
-  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
+  await vi.waitFor(async () => expect(await prefs.getLastPlayerId()).toBe(8));
   expect(hooks.onDifferentPlayerSignedIn.mock.calls).toEqual([[8], [8]]);
 });
 
 test("delays the next player's cloud sign-in until that player is stored", async () => {
   user.setUserDetails(createProfile({}));
-  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(7));
+  await vi.waitFor(async () => expect(await prefs.getLastPlayerId()).toBe(7));
   user.setUserDetails(createProfile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
   await user.whenPreviousPlayerSignedOut;
-  expect(await prefs.getAlternativeKeysPlayer()).toBe(8);
+  expect(await prefs.getLastPlayerId()).toBe(8);
 });

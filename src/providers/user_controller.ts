@@ -129,7 +129,7 @@ export class UserController {
       alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
       alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
     };
-    const lastPlayerId = await prefs.getAlternativeKeysPlayer();
+    const lastPlayerId = await prefs.getLastPlayerId();
     const isApiKeyRejected = !this.isApiKeyValid && (await prefs.getApiKeyRejected());
     runInAction(() => {
       this.isApiKeyRejected = isApiKeyRejected;
@@ -230,7 +230,7 @@ export class UserController {
     if (playerId === 0 || playerId === previousPlayerId) return;
     this._lastPlayerId = playerId;
     if (previousPlayerId === 0) {
-      unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
+      unawaited(prefs.setLastPlayerId(playerId), "last player");
       return;
     }
     this._signPreviousPlayerOutOfServers();
@@ -244,7 +244,7 @@ export class UserController {
     // deletes it again.
     const storeNewPlayer = async () => {
       await Promise.all(deletions);
-      if (playerId === this._lastPlayerId) await prefs.setAlternativeKeysPlayer(playerId);
+      if (playerId === this._lastPlayerId) await prefs.setLastPlayerId(playerId);
     };
     // Delays the cloud sign-in until the new player is stored. Otherwise the next start could repeat the deletion and
     // remove this player's cloud data.

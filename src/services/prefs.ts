@@ -54,6 +54,7 @@ const irregularAccessorNames = {
   kuvo_jailTimesAhead: ["getJailTimerAhead", "setJailTimerAhead"],
   kuvo_rankedWarTimesAhead: ["getRankedWarTimerAhead", "setRankedWarTimerAhead"],
   kuvo_raceStartTimesAhead: ["getRaceStartTimerAhead", "setRaceStartTimerAhead"],
+  kuvo_alternativeKeysPlayer: ["getLastPlayerId", "setLastPlayerId"],
   kuvo_jobAddiction: ["getJobAddictionValue", "setJobAdditionValue"],
   kuvo_jobAddictionLastRetrieved: ["getJobAddictionNextCallTime", "setJobAddictionNextCallTime"],
   kuvo_PlayerAlreadyInOCv2: ["getPlayerInOCv2", "setPlayerInOCv2"],

@@ -114,6 +114,7 @@ export const defaultSettings = {
   kuvo_statsCumulatedAppUseSeconds: 0,
   kuvo_statsFirstLoginTimestamp: 0,
   kuvo_updateDialogVersion: 0,
+  // The player who was signed in last, to whom the stored data belong.
   kuvo_alternativeKeysPlayer: 0,
   kuvo_vaultSharePlayer: 0,
   // Address at which the game's API has last given a usable answer.

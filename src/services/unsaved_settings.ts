@@ -68,7 +68,7 @@ export async function mergeUnsavedSettings() {
   const storageKeys = Object.keys(localStorage).filter((key) => key.startsWith(storageKeyPrefix));
   if (storageKeys.length === 0) return;
   // Whose data are stored, also while this player is signed out.
-  const playerId = await prefs.getAlternativeKeysPlayer();
+  const playerId = await prefs.getLastPlayerId();
   const storedValues = new Map((await platform().settings.getAll()) as [string, JsonValue][]);
   const mergedValues = new Map<string, JsonValue | undefined>(storedValues);
   const replacedTexts: TextToCopy[] = [];

@@ -516,7 +516,7 @@ test.each([
     await platform.keyValue.set("kuvo_watch", ["", String(startTimeMs - 1000), "7"]);
     vi.spyOn(platform.keyValue, "set").mockRejectedValueOnce(new PlatformError("gone", ""));
     await chainController.activateWatcher();
-    await prefs.setAlternativeKeysPlayer(player);
+    await prefs.setLastPlayerId(player);
     if (stateChosenLater) await platform.keyValue.set("kuvo_watch", [stateChosenLater, String(startTimeMs + 1), "7"]);
     if (isUsedElsewhere)
       platform.context.emitToHostAndClient("sounds", { watcherState: [], watcherSettings: [], alarms: [] });

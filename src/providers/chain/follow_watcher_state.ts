@@ -35,7 +35,7 @@ async function storeUnsentState() {
   if (!unsentState) return;
   const [, chosenAt, playerId] = unsentState;
   const [, storedAt = 0] = await readWatcherState(platform().keyValue);
-  if (Number(chosenAt) > Number(storedAt) && Number(playerId) === (await prefs.getAlternativeKeysPlayer()))
+  if (Number(chosenAt) > Number(storedAt) && Number(playerId) === (await prefs.getLastPlayerId()))
     await platform().keyValue.set(watcherStateKey, unsentState);
 }
 

@@ -196,7 +196,7 @@ test("lets the user reply although their stored replies are damaged, and saves t
 
 test("offers a reply that the user went on writing without a connection after another device has sent it", async () => {
   onTestFinished(() => forgetTextsToCopy());
-  await prefs.setAlternativeKeysPlayer(7);
+  await prefs.setLastPlayerId(7);
   await openReply("faction-1", "Ann");
   const field = await getField("Ann");
   const typeAndGetStoredReplies = async (text: string) => {
