@@ -33,7 +33,7 @@ import { preventMiddleClickPasteElsewhere } from "./utils/middle_click_paste.ts"
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { startTrackingTypedText } from "./utils/unsubmitted_fields.ts";
+import { startTrackingTypedText } from "./utils/unsaved_fields.ts";
 import { ConnectionProblemNotice } from "./widgets/common/connection_notice.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { FullScreenError } from "./widgets/common/error_views.tsx";

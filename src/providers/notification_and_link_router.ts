@@ -9,7 +9,7 @@ import { prefs } from "../services/prefs.ts";
 import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { findUnsubmittedFields, submitFocusedField } from "../utils/unsubmitted_fields.ts";
+import { findUnsavedFields, submitFocusedField } from "../utils/unsaved_fields.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startAttackWithLootRangers } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
@@ -44,7 +44,7 @@ interface AppShell {
  */
 export const wouldLoseTypedText = (closesPages: boolean) =>
   globalThis.document !== undefined &&
-  findUnsubmittedFields().some((field) => {
+  findUnsavedFields().some((field) => {
     const container = field.closest("#app-side, #browser-side, [data-page]");
     // Dialogs are outside these containers. Drawer sections and web pages stay open and keep their texts.
     return !container || (closesPages && container.matches("[data-page]"));

@@ -121,7 +121,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
-            "data-unsent": state.isKeyUnsaved,
+            "data-unsaved": state.isKeyUnsaved,
             autoComplete: "off",
             ...noAutoCorrectProps,
             style: { fontFamily: "monospace" },

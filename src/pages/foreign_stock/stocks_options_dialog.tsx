@@ -119,7 +119,7 @@ const SellingFeePercentSetting = observer(() => {
       <NumberField
         {...fieldProps}
         sx={{ width: 88 }}
-        inputAttributes={{ "aria-label": "Market selling fee (%)", "data-unsent": false }}
+        inputAttributes={{ "aria-label": "Market selling fee (%)", "data-unsaved": false }}
       />
     </FormRow>
   );

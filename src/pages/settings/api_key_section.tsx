@@ -109,7 +109,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           type={state.isKeyHidden ? "password" : "text"}
           value={keyInTextField}
           // Lets the page reload after a restart that the error message has asked for.
-          isUnsent={keyInTextField !== state.lastStoredApiKey && !loadError?.needsRestart}
+          isUnsaved={keyInTextField !== state.lastStoredApiKey && !loadError?.needsRestart}
           error={emptyKeyError !== ""}
           helperText={emptyKeyError}
           onChange={(event) => state.setKeyInTextField(event.target.value)}
@@ -129,7 +129,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
   );
 });
 
-const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: boolean }) => (
+const ApiKeyField = ({ isUnsaved = false, ...props }: TextFieldProps & { isUnsaved?: boolean }) => (
   <TextField
     {...props}
     fullWidth
@@ -137,7 +137,7 @@ const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent
     slotProps={{
       htmlInput: {
         "aria-label": "API key",
-        "data-unsent": isUnsent,
+        "data-unsaved": isUnsaved,
         maxLength: 30,
         autoComplete: "off",
         ...noAutoCorrectProps,

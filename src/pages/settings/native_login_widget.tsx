@@ -101,14 +101,14 @@ const LoginForm = observer(({ state }: LoginStateProps) => {
           error={emailError !== ""}
           helperText={emailError}
           onChange={(event) => state.setEmail(event.target.value)}
-          slotProps={{ htmlInput: { autoComplete: "email", "data-unsent": email !== "" } }}
+          slotProps={{ htmlInput: { autoComplete: "email", "data-unsaved": email !== "" } }}
         />
         <PasswordField
           label="Password"
           value={password}
           error={passwordError}
           onChange={state.setPassword}
-          inputAttributes={{ autoComplete: "current-password", "data-unsent": password !== "" }}
+          inputAttributes={{ autoComplete: "current-password", "data-unsaved": password !== "" }}
         />
         <Button
           type="submit"

@@ -167,7 +167,7 @@ test("keeps the stored key after an error that says nothing about the key, and r
   // Hides a stored key.
   expect([keyField.type, keyField.value]).toEqual(["password", apiKey]);
   // Doesn't mark a stored key as unsaved input, which would prevent an automatic reload.
-  expect(keyField.dataset.unsent).toBe("false");
+  expect(keyField.dataset.unsaved).toBe("false");
   // Lets a pasted key replace the hidden one.
   act(() => keyField.focus());
   expect([keyField.selectionStart, keyField.selectionEnd]).toEqual([0, apiKey.length]);
@@ -229,21 +229,21 @@ test("names the setting of the API's address until the game has answered there",
     fireEvent.change(await openKeySection(), { target: { value: apiKey } });
     fireEvent.click(findButton("Load"));
     const { textContent } = await screen.findByRole("alert");
-    const { unsent } = screen.getByLabelText("API key").dataset;
+    const { unsaved } = screen.getByLabelText("API key").dataset;
     cleanup();
-    return { textContent, unsent };
+    return { textContent, unsaved };
   };
   // The page has to reload once the user has restarted the app, so the typed key must not prevent that.
   expect(await loadKey()).toEqual({
     textContent: expect.stringContaining('never answered at https://wrong.test. If you are online, compare "api"'),
-    unsent: "false",
+    unsaved: "false",
   });
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   expect((await loadKey()).textContent).not.toContain("wrong.test");
   createResponse = async () => "<title>Maintenance</title>";
   expect(await loadKey()).toEqual({
     textContent: expect.stringMatching(/Error: the game gave no usable answer$/),
-    unsent: "true",
+    unsaved: "true",
   });
 });
 

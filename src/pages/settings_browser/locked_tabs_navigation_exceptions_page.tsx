@@ -66,7 +66,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               onChange={(event) => setTypedPair(typedPair.with(fieldIndex, event.target.value))}
               slotProps={{
                 htmlInput: {
-                  "data-unsent": typedPair[fieldIndex] !== (editedPair ?? emptyUrlPair)[fieldIndex],
+                  "data-unsaved": typedPair[fieldIndex] !== (editedPair ?? emptyUrlPair)[fieldIndex],
                   inputMode: "url",
                   autoComplete: "off",
                   ...noAutoCorrectProps,

@@ -7,7 +7,7 @@ interface Props {
 }
 
 /** Number field that submits on Enter and when it loses the focus. */
-export const LimitField = ({ label, unit, limitField: { fieldProps, isUnsubmitted, submitNumber } }: Props) => (
+export const LimitField = ({ label, unit, limitField: { fieldProps, isUnsaved, submitNumber } }: Props) => (
   <NumberField
     {...fieldProps}
     unit={unit}
@@ -15,7 +15,7 @@ export const LimitField = ({ label, unit, limitField: { fieldProps, isUnsubmitte
     sx={{ width: 150 }}
     inputAttributes={{
       "aria-label": label,
-      "data-unsent": isUnsubmitted,
+      "data-unsaved": isUnsaved,
       style: { textAlign: "center", fontWeight: 700 },
     }}
   />

@@ -53,7 +53,7 @@ const SharingSettings = observer(({ sharingChoices, passwordError, onPasswordCha
         value={sharingChoices.password}
         error={passwordError}
         onChange={onPasswordChange}
-        inputAttributes={{ ...getSharePasswordAttributes(15), "data-unsent": !sharingChoices.areChangesSaved }}
+        inputAttributes={{ ...getSharePasswordAttributes(15), "data-unsaved": !sharingChoices.areChangesSaved }}
       />
       <p className="k-help">
         CAUTION: select a password that you will share with other users with whom you want to share your settings.

@@ -27,7 +27,7 @@ export function AppBarSearchField({ label, placeholder = label, value, onChange,
       autoCorrect="off"
       placeholder={placeholder}
       aria-label={label}
-      data-unsent={false}
+      data-unsaved={false}
       value={value}
       onChange={(event) => onChange(event.target.value)}
       onKeyDown={(event) => event.key === "Escape" && !event.nativeEvent.isComposing && onEscape()}

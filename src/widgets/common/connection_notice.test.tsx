@@ -6,7 +6,7 @@ import type { Alarm } from "../../platform/notifications.ts";
 import { setPlatform } from "../../platform/platform.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
-import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
+import { startTrackingTypedText } from "../../utils/unsaved_fields.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { TextInputForwarder } from "../webviews/picture/text_input_forwarder.ts";
 import { ConnectionProblemNotice } from "./connection_notice.tsx";
@@ -24,7 +24,7 @@ function type(label: string, text: string) {
   fireEvent.change(field, { target: { value: text } });
 }
 
-test("reloads the app after a restart of the host, but waits while a dialog has text that the user hasn't submitted", () => {
+test("reloads the app after a restart of the host, but waits while a dialog has unsaved text", () => {
   clock.stopAt(0);
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   const hostConnection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
@@ -37,7 +37,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
     <>
       <input aria-label="search" />
       <form>
-        <input data-unsent="false" aria-label="key" />
+        <input data-unsaved="false" aria-label="key" />
       </form>
       <div role="dialog">
         <SelectRow label="Sound" value="on" options={[["on", "On"]]} onChange={() => undefined} />
@@ -88,7 +88,7 @@ test("asks before a reload would lose text on a covered page", () => {
   const connection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
   render(
     <div style={{ display: "none" }}>
-      <textarea data-unsent aria-label="list" />
+      <textarea data-unsaved aria-label="list" />
     </div>,
   );
   type("list", "a list to import");
@@ -138,7 +138,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
   expect(reload).toHaveBeenCalledTimes(2);
 });
 
-test("reloads after another device has used the app, and then shows unsubmitted text to copy, but no key", async () => {
+test("reloads after another device has used the app, and then shows unsaved text to copy, but no key", async () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
   onTestFinished(() => sessionStorage.clear());

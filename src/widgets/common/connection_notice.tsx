@@ -8,7 +8,7 @@ import type { ChainStatusController } from "../../providers/chain/chain_status_c
 import { reloadClient } from "../../services/reload_client.ts";
 import { offerTextsToCopy, reloadReason, textsToCopyStream } from "../../services/texts_to_copy.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
+import { findUnsavedFields } from "../../utils/unsaved_fields.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { FullScreenCover, NoticeWithButton } from "./notice_layouts.tsx";
 import { OfferedTexts, TextsToCopyNotice } from "./texts_to_copy_notice.tsx";
@@ -217,11 +217,11 @@ function SignInCodeForm({ connection }: { connection: HostConnection }) {
   );
 }
 
-/** Returns whether any of the user's unsubmitted text is on a visible page, or null if there is none. */
-function getUnsubmittedTextVisibility(): "visible" | "hidden" | null {
-  const unsubmittedFields = findUnsubmittedFields();
-  if (unsubmittedFields.length === 0) return null;
-  return unsubmittedFields.some((field) => field.checkVisibility()) ? "visible" : "hidden";
+/** Returns whether any of the user's unsaved text is on a visible page, or null if there is none. */
+function getUnsavedTextVisibility(): "visible" | "hidden" | null {
+  const unsavedFields = findUnsavedFields();
+  if (unsavedFields.length === 0) return null;
+  return unsavedFields.some((field) => field.checkVisibility()) ? "visible" : "hidden";
 }
 
 /**
@@ -234,16 +234,16 @@ const findLostWebPageDrafts = () =>
     .filter((text) => text.trim() !== "");
 
 /**
- * Reloads the app after the host was restarted, because the page belongs to the former host. If the user has
- * unsubmitted text, they can finish or copy it first.
+ * Reloads the app after the host was restarted, because the page belongs to the former host. If the user has unsaved
+ * text, they can finish or copy it first.
  */
 function ReloadAfterHostRestart() {
   const [lostDrafts] = useState(findLostWebPageDrafts);
-  const unsubmittedTextVisibility = useClockValue(getUnsubmittedTextVisibility);
+  const unsavedTextVisibility = useClockValue(getUnsavedTextVisibility);
   useEffect(() => {
-    if (!unsubmittedTextVisibility && lostDrafts.length === 0) reloadClient();
-  }, [unsubmittedTextVisibility, lostDrafts]);
-  if (!unsubmittedTextVisibility && lostDrafts.length > 0) {
+    if (!unsavedTextVisibility && lostDrafts.length === 0) reloadClient();
+  }, [unsavedTextVisibility, lostDrafts]);
+  if (!unsavedTextVisibility && lostDrafts.length > 0) {
     return (
       <TextsToCopyNotice
         title="The game's page has closed"
@@ -255,7 +255,7 @@ function ReloadAfterHostRestart() {
       </TextsToCopyNotice>
     );
   }
-  if (unsubmittedTextVisibility === "hidden") {
+  if (unsavedTextVisibility === "hidden") {
     return (
       <NoticeWithButton buttonText="Reload anyway" onClick={reloadClient}>
         The app has to reload. What you wrote on another page isn't stored yet.
@@ -264,7 +264,7 @@ function ReloadAfterHostRestart() {
   }
   // Shows the notice in a single line, so that it doesn't cover the field in which the user is typing.
   return (
-    unsubmittedTextVisibility && (
+    unsavedTextVisibility && (
       <div className="k-lost" role="status">
         This page reloads when you are done writing
       </div>
@@ -285,15 +285,15 @@ function getFieldName(field: HTMLInputElement): string {
 
 /**
  * Reloads the app after another device or window has used it, or when the host plays another game now. Doesn't wait
- * until the user has submitted their text: this page can no longer store anything, and the chain watcher is off until
+ * until the user has saved their text: this page can no longer store anything, and the chain watcher is off until
  * the reload. `OfferedTexts` then shows the text.
  */
 function ReloadOutdatedClient() {
   useEffect(() => {
-    const unsubmittedTexts = findUnsubmittedFields()
+    const unsavedTexts = findUnsavedFields()
       .filter(({ type, value }) => value && type !== "password" && !apiKeyPattern.test(value.trim()))
       .map((field) => ({ name: getFieldName(field), text: field.value, reason: reloadReason }));
-    offerTextsToCopy(unsubmittedTexts);
+    offerTextsToCopy(unsavedTexts);
     reloadClient();
   }, []);
   return <FullScreenCover>{connectingText}</FullScreenCover>;

@@ -9,8 +9,8 @@ interface NoticeWithButtonProps {
 
 /**
  * Shows a notice above the rest of the app, which stays usable. Leaves the app bar uncovered, whether at the top or
- * bottom edge: its buttons lead to pages on which the user may have unsubmitted text. Stays below dialogs, whose
- * buttons it would cover on a phone with an open keyboard.
+ * bottom edge: its buttons lead to pages on which the user may have unsaved text. Stays below dialogs, whose buttons
+ * it would cover on a phone with an open keyboard.
  */
 export function NoticeWithButton({ buttonText, onClick, children }: NoticeWithButtonProps) {
   return (

@@ -17,7 +17,7 @@ type Props = Pick<
   onEnter?(): void;
   /** Unit behind the number, e.g. "%". */
   unit?: string;
-  inputAttributes?: InputHTMLAttributes<HTMLInputElement> & { "data-unsent"?: boolean };
+  inputAttributes?: InputHTMLAttributes<HTMLInputElement> & { "data-unsaved"?: boolean };
 };
 
 /**
@@ -77,7 +77,7 @@ export function useNumberField(initialValue: number, rules: TypedNumberRules, on
   };
   return {
     fieldProps: { text, error, onTextChange, onEnter: submitNumber },
-    isUnsubmitted: text !== submittedText,
+    isUnsaved: text !== submittedText,
     submitNumber,
   };
 }

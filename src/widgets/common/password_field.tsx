@@ -11,7 +11,7 @@ interface Props {
   /** Error message. Empty without an error. */
   error: string;
   onChange(password: string): void;
-  inputAttributes?: InputHTMLAttributes<HTMLInputElement> & { "data-unsent"?: boolean };
+  inputAttributes?: InputHTMLAttributes<HTMLInputElement> & { "data-unsaved"?: boolean };
 }
 
 /** Password field with a button that shows the typed text. */

@@ -33,7 +33,7 @@ export function SearchField({ placeholder, value, onChange, maxLength }: Props) 
         placeholder={placeholder}
         aria-label={placeholder}
         maxLength={maxLength}
-        data-unsent={false}
+        data-unsaved={false}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -225,7 +225,7 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
               setError("");
               importTextStorage.set(event.target.value || null);
             }}
-            slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
+            slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsaved": true } }}
           />
           {runningImportProgress && (
             <FillBar

@@ -88,7 +88,7 @@ export default function PlayerNotesDialog({ playerId, playerName }: Pages["Playe
         value={text}
         slotProps={{
           htmlInput: {
-            "data-unsent": isSaved ? false : "always",
+            "data-unsaved": isSaved ? false : "always",
             maxLength: 500,
             autoCapitalize: "sentences",
             enterKeyHint: "send",

@@ -67,7 +67,7 @@ const ChatReplyDialog = observer(({ channelUrl }: Pages["ChatReplyDialog"]) => {
         // The space keeps the place of the text below the field.
         helperText={sentReplyState === "sending" ? "Sending..." : isEverythingSent ? "Sent" : " "}
         slotProps={{
-          htmlInput: { "data-unsent": false, autoCapitalize: "sentences", enterKeyHint: "send" },
+          htmlInput: { "data-unsaved": false, autoCapitalize: "sentences", enterKeyHint: "send" },
           formHelperText: { role: "status" },
         }}
         onChange={({ target }) => changeReply(() => replies.setReplyText(channelUrl, target.value))}

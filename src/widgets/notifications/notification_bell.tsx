@@ -6,7 +6,7 @@ import "./notifications.css";
 
 /**
  * Button that opens the notifications and shows the number of new ones. With `isHiddenWithoutNews`, it is hidden if
- * there are neither new ones nor unsent replies.
+ * there are neither new ones nor drafts of replies.
  */
 export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");

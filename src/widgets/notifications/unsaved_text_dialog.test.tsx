@@ -6,7 +6,7 @@ import { NotificationAndLinkRouter } from "../../providers/notification_and_link
 import { apiKeyPlaceholder, UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { openDraft } from "../../services/drafts.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
+import { startTrackingTypedText } from "../../utils/unsaved_fields.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { OpenedDialogs, OpenedPages } from "../common/opened_pages.tsx";
 
@@ -60,7 +60,7 @@ function SectionWithDialog() {
           <input aria-label="Friend" defaultValue="Marta" />
           <input
             aria-label="Nick"
-            data-unsent={!nick.isStored}
+            data-unsaved={!nick.isStored}
             value={nick.text}
             onChange={({ target }) => setNick({ text: target.value, isStored: false })}
             onBlur={() => setNick({ ...nick, isStored: true })}

@@ -36,8 +36,8 @@ export function CodeEditor({ label, initialText, onChange }: Props) {
       parent: containerRef.current!,
       state: EditorState.create({ doc: text, extensions }),
     });
-    // Adds a `value` with the whole text, e.g. to rescue unsubmitted text before a reload. The document contains only
-    // the visible lines.
+    // Adds a `value` with the whole text, e.g. to rescue unsaved text before a reload. The document contains only the
+    // visible lines.
     Object.defineProperty(editor.contentDOM, "value", { get: () => editor.state.doc.toString() });
     // Keeps Escape, which closes the editor's search, from also closing the surrounding dialog, in which the text would
     // be lost.

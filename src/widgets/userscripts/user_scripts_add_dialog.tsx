@@ -57,7 +57,11 @@ interface DialogStateProps {
 
 /** Form for the script's text. Stays mounted while the other side is shown, to keep the editor's undo history. */
 const ScriptTextForm = observer(({ state }: DialogStateProps) => (
-  <div className="u-add" hidden={state.selectedTab !== "manual"} data-unsent={state.hasUnsavedInput ? "always" : false}>
+  <div
+    className="u-add"
+    hidden={state.selectedTab !== "manual"}
+    data-unsaved={state.hasUnsavedInput ? "always" : false}
+  >
     <h2 className="k-line u-title u-option">
       <Icon path={mdiCodeTags} />
       {state.script ? "Edit existing script" : "Add new script"}

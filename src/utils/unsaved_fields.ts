@@ -12,23 +12,23 @@ function rememberTextBeforeTyping({ target }: Event) {
 export const startTrackingTypedText = () => document.addEventListener("focusin", rememberTextBeforeTyping);
 
 /**
- * Returns the fields with text that the user has typed but not submitted, also on covered pages. These fields are in
- * dialogs and forms, or have the attribute `data-unsent`; with `data-unsent="false"` their text is submitted. All other
- * fields store their text at once.
+ * Returns the fields with text that the user has typed and the app hasn't saved, also on covered pages. These fields
+ * are in dialogs and forms, or have the attribute `data-unsaved`; with `data-unsaved="false"` their text is saved. All
+ * other fields save their text at once.
  *
- * With `data-unsent="always"`, an element counts even if the user hasn't typed in it since it appeared. It can be a
+ * With `data-unsaved="always"`, an element counts even if the user hasn't typed in it since it appeared. It can be a
  * field that opens with unsaved text, or any other element for unsaved input that no field shows. The latter has no
  * `value`.
  */
-export const findUnsubmittedFields = () =>
+export const findUnsavedFields = () =>
   [
     ...document.querySelectorAll<HTMLInputElement>(
-      ":is([role=dialog], form) :is(input, textarea, [contenteditable=true]), [data-unsent]",
+      ":is([role=dialog], form) :is(input, textarea, [contenteditable=true]), [data-unsaved]",
     ),
   ].filter(
     (field) =>
-      field.dataset.unsent !== "false" &&
-      (field.dataset.unsent === "always" || (textsBeforeTyping.get(field) ?? field.value) !== field.value) &&
+      field.dataset.unsaved !== "false" &&
+      (field.dataset.unsaved === "always" || (textsBeforeTyping.get(field) ?? field.value) !== field.value) &&
       field.value?.trim() !== "",
   );
 
