@@ -1,9 +1,23 @@
 import { find } from "../config/registry.ts";
 import { clock, taskTicker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { getGamePage } from "./game_page.ts";
+
+/** An action of the user on an attack page. */
+interface AttackAction {
+  playerId: number;
+  /** In epoch milliseconds. */
+  at: number;
+  /** Whether this is the first action against the player, which only starts the fight. */
+  isStartOfFight: boolean;
+}
+/** Time until the second action of a fight. Without one, somebody else may have beaten the player before. */
+const maxMsUntilSecondAction = 2000;
 
 /** Number of the user's actions that the game has carried out. */
 let actionCount = 0;
+/** The actions on attack pages since the app's start. */
+const attackActions: AttackAction[] = [];
 /** Number of all requests so far. */
 let requestCount = 0;
 const updateCallbacks = new Set<() => unknown>();
@@ -11,6 +25,11 @@ const updateCallbacks = new Set<() => unknown>();
 /** Call this whenever the game has carried out what the user has tapped, on its web pages or in a tool of the app. */
 export function recordGameAction() {
   actionCount++;
+  const gamePage = getGamePage(find("WebViewProvider")?.currentTabUrl() ?? "");
+  if (gamePage?.kind === "attack" && gamePage.idInUrl !== null) {
+    const playerId = gamePage.idInUrl;
+    attackActions.push({ playerId, at: clock.now(), isStartOfFight: attackActions.at(-1)?.playerId !== playerId });
+  }
   for (const updateIfDue of updateCallbacks) unawaited(updateIfDue, "update after an action in the game");
 }
 
@@ -41,6 +60,7 @@ export class GameDataRequest {
   /** In epoch milliseconds. 0 if no request has been sent yet. */
   readonly sentAt: number;
   readonly #actionCount = actionCount;
+  readonly #attackActionCount = attackActions.length;
   readonly #number = ++requestCount;
 
   constructor(sentAt = clock.now()) {
@@ -58,6 +78,13 @@ export class GameDataRequest {
   /** Whether the game has carried out an action since, so that the response may lack the result. */
   get isOutdated(): boolean {
     return actionCount !== this.#actionCount;
+  }
+  /** Ids of the players whom the user may have beaten since. */
+  get possiblyBeatenPlayerIds(): number[] {
+    return attackActions
+      .slice(this.#attackActionCount)
+      .filter(({ at, isStartOfFight }) => !isStartOfFight || clock.getMsSince(at) >= maxMsUntilSecondAction)
+      .map(({ playerId }) => playerId);
   }
 
   /**

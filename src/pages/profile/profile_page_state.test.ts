@@ -38,6 +38,7 @@ let mockResponse: ((url: string) => Promise<HttpReply> | undefined) | undefined;
 let statusController: OwnStatusController;
 
 const browser = observable({
+  currentTabUrl: () => null,
   browserShowInForeground: false,
   webViewSplitActive: false,
   get isBrowserOnScreen() {

@@ -12,6 +12,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { recordGameAction } from "../../services/game_actions.ts";
+import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -41,7 +42,7 @@ beforeEach(async () => {
   registerAndInitInstance("UserController", new UserController());
   registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
   registerAndInitInstance("ChainStatusController", new ChainStatusController());
-  registerAndInitInstance("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInitInstance("WebViewProvider", { openBrowserPreference, currentTabUrl: () => null } as never);
   const members = new Map([
     ["11", createMember("Ada", 50, "Okay")],
     ["12", createMember("Bo", 40, "Hospital")],
@@ -220,25 +221,51 @@ test("refreshes a roster soon after each click in a fight, mostly with one reque
   }).toEqual({ factionRequests: 25, attackListRequests: 2, ownProfileRequests: 2 });
 });
 
-test("refreshes a roster beside the game at once after a fight, and every ten seconds while the player does something else", async () => {
-  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
+test("refreshes a fought enemy's faction beside the game at once, and all factions every ten seconds for each", async () => {
+  const [foughtFaction] = warController.factions;
+  const otherFaction = { ...foughtFaction!, ID: 6, members: new Map([["21", warController.members[0]!]]) };
+  runInAction(() => Object.assign(warController, { factions: [foughtFaction, otherFaction] }));
+  const getFaction = vi
+    .spyOn(ApiCallsV1, "getFaction")
+    .mockImplementation(async (id) => (id === "6" ? otherFaction : foughtFaction!));
   for (const apiCall of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   const stopAutoRefresh = new WarPageState().startAutoRefresh();
-  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
   const countRequestsInTwentySeconds = async (gamePath: string) => {
-    const currentTabUrl = () => `https://www.zendra.test/${gamePath}`;
-    registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl });
+    registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => getGameUrl(gamePath) });
     getFaction.mockClear();
     for (let seconds = 0; seconds < 20; seconds++) {
       clock.step(1000);
       recordGameAction();
+      taskTicker.runDueTasks();
       await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
     }
-    return getFaction.mock.calls.length;
+    const requestedIds = getFaction.mock.calls.map(([id]) => id);
+    return ["5", "6"].map((id) => requestedIds.filter((one) => one === id).length);
   };
-  expect(await countRequestsInTwentySeconds("page.php?sid=attack&user2ID=11")).toBe(20);
-  expect(await countRequestsInTwentySeconds("item.php")).toBe(2);
+  // The first click only starts the fight.
+  expect(await countRequestsInTwentySeconds("page.php?sid=attack&user2ID=11")).toEqual([19, 1]);
+  expect(await countRequestsInTwentySeconds("item.php")).toEqual([1, 1]);
+  stopAutoRefresh();
+});
+
+test("refreshes a roster beside the game after a single click in a fight, as somebody else may have won it", async () => {
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
+  for (const apiCall of ["getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
+  const currentTabUrl = () => getGameUrl("page.php?sid=attack&user2ID=14");
+  registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl });
+  const stopAutoRefresh = new WarPageState().startAutoRefresh();
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledOnce());
+  clock.step(3000);
+  recordGameAction();
+  clock.step(1000);
+  taskTicker.runDueTasks();
+  expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false);
+  clock.step(1000);
+  taskTicker.runDueTasks();
+  expect(warController.memberUpdater.isQuickUpdateRunning).toBe(true);
   stopAutoRefresh();
 });
 

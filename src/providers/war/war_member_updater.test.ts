@@ -245,6 +245,15 @@ test("requests the user's own data again in the next update after that request h
   expect(war.memberUpdater.lastQuickUpdateError).toBeNull();
 });
 
+test("requests the user's own data twice a minute at most while the game refuses requests as too many", async () => {
+  const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(new ApiError({ errorId: 5 }));
+  for (let seconds = 0; seconds < 60; seconds++) {
+    await war.memberUpdater.updateSilentlyIfOlderThan(1);
+    clock.step(1000);
+  }
+  expect(getOwnProfile).toHaveBeenCalledTimes(2);
+});
+
 test("keeps the details of members whom a full update doesn't reach", async () => {
   const { memberId } = war.members.find(({ status }) => status.state === "Okay")!;
   await war.memberUpdater.updateMember(memberId);

@@ -24,7 +24,6 @@ import {
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { isAttackPage } from "../web_view/game_address.ts";
 import type { MemberData } from "./member_data.ts";
 import {
   completeNewMember,
@@ -41,14 +40,8 @@ const maxUserDataAgeMs = 30_000;
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
-/** Minimum age for an update after an action in the game that isn't part of a fight. */
-const minAgeAfterOtherActionSeconds = 10;
-
-/** Whether the browser is on the screen and shows something else than an attack page. */
-function isUserElsewhereInGame(): boolean {
-  const browser = find("WebViewProvider");
-  return browser?.isBrowserOnScreen === true && !isAttackPage(browser.currentTabUrl() ?? "");
-}
+/** Minimum age of each faction for an update of all factions after an action in the browser beside the roster. */
+const minAgeBesideGameSeconds = 10;
 
 type UserData = [AttackModel | ApiError, OwnPersonalStatsModel | ApiError, OwnProfileBasic | ApiError];
 
@@ -86,6 +79,8 @@ export class WarMemberUpdater {
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
   #lastQuickUpdateRequest = new GameDataRequest(0);
+  /** The last request for all factions, or for those of the members whom the user had fought. */
+  #lastRequestAfterFights = this.#lastQuickUpdateRequest;
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** Members whom the user has attacked and who haven't been refreshed since. */
   #attackedIds: ReadonlySet<number> = new Set();
@@ -142,13 +137,32 @@ export class WarMemberUpdater {
    * full update waits for the game's request limit.
    */
   async updateSilentlyIfOlderThan(maxAgeSeconds: number) {
-    const isPaused = this.displayedRefreshRun?.isPausedByRequestLimit;
-    // While the user fights: one second for each faction, as each costs a request.
-    const minAgeAfterActionSeconds = isUserElsewhereInGame()
-      ? minAgeAfterOtherActionSeconds
-      : this.#warController.factions.length;
-    if (!isPaused && this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterActionSeconds))
+    if (this.displayedRefreshRun?.isPausedByRequestLimit) return;
+    const { length: factionCount } = this.#warController.factions;
+    const isBesideGame = find("WebViewProvider")?.isBrowserOnScreen === true;
+    // Multiplies by the number of factions, as each costs a request.
+    const minAgeAfterActionSeconds = factionCount * (isBesideGame ? minAgeBesideGameSeconds : 1);
+    if (this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterActionSeconds))
       await this._startOrJoinQuickUpdate(true);
+    else if (isBesideGame) await this._updateFactionsAfterFights();
+  }
+
+  /**
+   * Updates the factions of the members whom the user may have beaten, at most once a second. Beaten members would
+   * otherwise stay on the list beside the game until the next update of all factions.
+   */
+  private async _updateFactionsAfterFights() {
+    const { factions } = this.#warController;
+    const { possiblyBeatenPlayerIds } = this.#lastRequestAfterFights;
+    const foughtFactions = factions.filter(({ members }) =>
+      possiblyBeatenPlayerIds.some((id) => members.has(String(id))),
+    );
+    if (foughtFactions.length === 0 || !this.#lastRequestAfterFights.isDueAgain(1)) return;
+    if (foughtFactions.length === factions.length) await this._startOrJoinQuickUpdate(true);
+    else {
+      this.#lastRequestAfterFights = new GameDataRequest();
+      await this._runQuickUpdate(this.#lastRequestAfterFights, true, foughtFactions);
+    }
   }
 
   /**
@@ -214,6 +228,7 @@ export class WarMemberUpdater {
     if (this._runningQuickUpdate && !this.#lastQuickUpdateRequest.isOutdated) return this._runningQuickUpdate;
     const request = new GameDataRequest();
     this.#lastQuickUpdateRequest = request;
+    this.#lastRequestAfterFights = request;
     const quickUpdate = this._runQuickUpdate(request, isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
@@ -223,17 +238,23 @@ export class WarMemberUpdater {
     return quickUpdate;
   }
 
-  private async _runQuickUpdate(request: GameDataRequest, isInBackground: boolean): Promise<QuickUpdateResult> {
+  /** Updates all factions, or only `foughtFactions`. */
+  private async _runQuickUpdate(
+    request: GameDataRequest,
+    isInBackground: boolean,
+    foughtFactions?: readonly FactionModel[],
+  ): Promise<QuickUpdateResult> {
     const isSamePlayer = createSamePlayerCheck();
     await this.#warController.whenLoaded;
-    const { factions } = this.#warController;
+    const factions = foughtFactions ?? this.#warController.factions;
     const [[attacks, , ownProfile], ...factionResponses] = await Promise.all([
       this._getUserData(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
     ]);
     const updatedIds: number[] = [];
     const newMemberIds: number[] = [];
-    let error = ownProfile instanceof ApiError ? ownProfile : null;
+    // The user's own data may have been refused some time ago, although the game responds by now.
+    let error = ownProfile instanceof ApiError && ownProfile.errorId !== tooManyRequestsErrorId ? ownProfile : null;
     runInAction(() => {
       if (!isSamePlayer()) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
@@ -264,10 +285,10 @@ export class WarMemberUpdater {
         });
         this.#warController.replaceFaction(response, members);
       });
-      this.lastQuickUpdateError = error;
+      if (error || !foughtFactions) this.lastQuickUpdateError = error;
       if (!isInBackground) this.#warController.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
     });
-    if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
+    if (!error && !foughtFactions) await prefs.setWarIntegrityCheckTime(clock.now());
     this.fetchBattleScoresIfPreferred();
     if (newMemberIds.length > 0)
       this.#newMembersRefreshRun = this.#warController.playerRefresher.refreshAll(
@@ -346,8 +367,10 @@ export class WarMemberUpdater {
         ApiCallsV1.getOwnPersonalStats(),
         ApiCallsV1.getOwnProfileBasic(),
       ]).then((userData) => {
-        // The next update would otherwise report this error again, although the game may respond by then.
-        if (userData[2] instanceof ApiError) this.#userDataResponse = undefined;
+        // The next update would otherwise report this error again, although the game may respond by then. But if the game
+        // refuses requests as too many, further ones would make that worse.
+        if (userData[2] instanceof ApiError && userData[2].errorId !== tooManyRequestsErrorId)
+          this.#userDataResponse = undefined;
         return userData;
       });
     }

@@ -28,11 +28,6 @@ function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefine
   return /^\s*[+-]?\d+\s*$/.test(id) ? Number(id) : undefined;
 }
 
-export function isAttackPage(url: string): boolean {
-  const parsedUrl = URL.parse(url);
-  return parsedUrl !== null && getAttackedPlayerId(parsedUrl) !== undefined;
-}
-
 const hasHomePagePath = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
 /** Returns whether two URLs are equal, or show the same website's home page or the same player's attack page. */
