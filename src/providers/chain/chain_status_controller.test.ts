@@ -157,11 +157,18 @@ test("shows the new time left as soon as the player comes from a fight", async (
 });
 
 test("shows soon that a fight beside the app has saved the chain, and sends few requests without a chain", async () => {
-  registerMock("WebViewProvider", { isBrowserOnScreen: true });
+  registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => null });
   gameChain.breaks = getSeconds() + 25;
   await chainController.activateWatcher();
   await passSeconds(3);
   gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
+  recordGameAction();
+  await passSeconds(2);
+  expect(chainController.secondsLeft).toBeGreaterThan(290);
+  chainController.activatePanicMode();
+  gameChain.breaks = getSeconds() + 46;
+  await passSeconds(11);
+  gameChain = { ...gameChain, hits: 49, breaks: getSeconds() + 300 };
   recordGameAction();
   await passSeconds(2);
   expect(chainController.secondsLeft).toBeGreaterThan(290);

@@ -287,7 +287,8 @@ export class ChainStatusController {
   private _requestChainIfDue() {
     if (!this.watcherActive && !isActiveClient()) return;
     // Shows soon that a hit beside the app has saved the chain.
-    const isChainInDanger = this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout);
+    const isChainInDanger =
+      this.watchDefcon === "panic" || (this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout));
     if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds, isChainInDanger ? 2 : undefined))
       unawaited(this.getChainStatus(), "chain");
   }
