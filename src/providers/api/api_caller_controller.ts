@@ -21,6 +21,11 @@ const maxAppCallsPerMinute = 95;
  * at meanwhile.
  */
 const maxCallsPerMinuteBeforeBulkPause = 60;
+/**
+ * Maximum number of calls per minute at which stakeouts continue. More than for other updates of many players, as the user
+ * waits for their alerts, also while fighting.
+ */
+const maxCallsPerMinuteBeforeStakeoutPause = 85;
 const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;
@@ -149,6 +154,11 @@ export class ApiCallerController {
   get canSendBulkCall(): boolean {
     this._dropOldCallTimestamps(clock.now());
     return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
+  }
+  /** Whether stakeouts may send their next call. */
+  get canSendStakeoutCall(): boolean {
+    this._dropOldCallTimestamps(clock.now());
+    return this._callTimestamps.length < maxCallsPerMinuteBeforeStakeoutPause;
   }
   /**
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,

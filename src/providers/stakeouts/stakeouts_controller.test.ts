@@ -109,6 +109,18 @@ test("fetches one player every two seconds, last in the list first, each at most
   expect(getProfile).toHaveBeenCalledTimes(requestCount);
 });
 
+test("fetches players while the user's fights cost many requests, but leaves the last ones to the fights", async () => {
+  await startController(createStoredStakeout("1"), createStoredStakeout("2"));
+  const sendRequests = async (count: number) => {
+    for (let n = 0; n < count; n++) await ApiCallsV1.getTravel();
+  };
+  await sendRequests(84);
+  await passSeconds(2);
+  await sendRequests(1);
+  await passSeconds(2);
+  expect(getRequestedIds()).toEqual(["2"]);
+});
+
 const createOfflineAction = (seconds: number) => ({
   lastAction: { status: "Offline", timestamp: startTime / 1000 + 2 - seconds, relative: "" },
 });

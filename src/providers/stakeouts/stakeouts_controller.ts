@@ -173,7 +173,7 @@ export class StakeoutsController {
     await settings.whenLoaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendBulkCall) return;
+    if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendStakeoutCall) return;
     const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this.#lastCheckTimes, now);
     if (!nextStakeout) return;
     this.#lastCheckTimes.set(nextStakeout.id, now);
