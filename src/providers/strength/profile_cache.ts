@@ -47,9 +47,9 @@ export class ProfileCache {
     return { profile, summary: summarizeProfile(profile, await ownStatsRequest) };
   }
 
-  async getProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+  async getProfile(playerId: number, maxAgeMs = profileCacheMs): Promise<OtherProfileKuvo | ApiError> {
     this._clearIfUserChanged();
-    const profile = await this._getOrFetchProfile(playerId);
+    const profile = await this._getOrFetchProfile(playerId, maxAgeMs);
     return profile instanceof ApiError || profile.playerId === playerId ? profile : new ApiError({ errorId: 101 });
   }
 
@@ -81,11 +81,11 @@ export class ProfileCache {
     this._userId = userId;
   }
 
-  private _getOrFetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+  private _getOrFetchProfile(playerId: number, maxAgeMs: number): Promise<OtherProfileKuvo | ApiError> {
     for (const [id, request] of this._cachedProfileRequests)
       if (!isRequestFresh(request, profileCacheMs)) this._cachedProfileRequests.delete(id);
     const cachedRequest = this._cachedProfileRequests.get(playerId);
-    if (cachedRequest) return cachedRequest.responsePromise;
+    if (cachedRequest && isRequestFresh(cachedRequest, maxAgeMs)) return cachedRequest.responsePromise;
     const responsePromise = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
     const newRequest = { sentAt: clock.now(), responsePromise };
     this._cachedProfileRequests.set(playerId, newRequest);

@@ -1,12 +1,13 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { clearRegistry } from "../../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance, the } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
-import { TargetModel } from "../../../models/chaining/target_model.ts";
-import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
+import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import type { PlayerNote } from "../../../providers/notes/player_note.ts";
+import { ProfileCache } from "../../../providers/strength/profile_cache.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
 import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -44,15 +45,17 @@ beforeEach(async () => {
     updateTargetsAfterAttacks: async (ids) => void refreshedIds.push([...ids]),
   });
   for (const id of Object.keys(profilesById)) delete profilesById[id];
-  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) => {
+  registerAndInitInstance("ProfileCache", new ProfileCache());
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(async ({ id }) => {
     const { color, description = "", seen = 0, faction = "None" } = profilesById[id] ?? { color: "green" };
     if (color === "error") return new ApiError({ errorId: 5 });
     const json = {
       status: { color, description },
       last_action: { timestamp: seen },
       faction: { faction_name: faction },
+      player_id: Number(id),
     };
-    return TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
+    return OtherProfileAdapter.fromJson(readJsonObject(JSON.stringify(json)));
   });
   page = observable({
     currentUrl: "",
@@ -205,12 +208,12 @@ test("opens and shows nothing after the browser was closed during the search, an
   navigator.openNextTarget();
   navigator.stopSearchAndRefreshTargets();
   await waitUntilIdle();
-  expect([page.openedPages, navigator.targetIndex, toastTexts, vi.mocked(ApiCallsV1.getTarget).mock.calls]).toEqual([
-    [],
-    0,
-    [],
-    [["12"]],
-  ]);
+  expect([
+    page.openedPages,
+    navigator.targetIndex,
+    toastTexts,
+    vi.mocked(ApiCallsV2.getOtherUserProfile_v2).mock.calls.map(([{ id }]) => id),
+  ]).toEqual([[], 0, [], ["12"]]);
   skipRules.skipsLater = false;
   profilesById["12"] = { color: "green", seen: nowSeconds };
   navigator.openNextTarget();
@@ -290,10 +293,17 @@ test("opens the next target unchecked after skipping three, without details of a
   expect([page.openedPages, navigator.isAtLastTarget]).toEqual([["15", "16"], true]);
 });
 
+test("requests the next target's profile once, also for the card on their attack page", async () => {
+  navigator.startSeriesWithoutOpeningPage(createSeries(2));
+  await openNextTarget();
+  await the("ProfileCache").getProfile(12);
+  expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledOnce();
+});
+
 test("stops the search of the previous series when another starts, and refreshes its attacked targets", async () => {
   let resolveProfile: (reply: ApiError) => void = () => undefined;
   navigator.startSeriesWithoutOpeningPage(createSeries(3));
-  vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (resolveProfile = done)));
+  vi.mocked(ApiCallsV2.getOtherUserProfile_v2).mockReturnValueOnce(new Promise((done) => (resolveProfile = done)));
   navigator.openNextTarget();
   navigator.openNextTarget();
   navigator.startSeriesWithoutOpeningPage({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import type { HealingPages } from "../../../models/browser/healing_pages.ts";
-import type { TargetModel } from "../../../models/chaining/target_model.ts";
+import type { OtherProfileKuvo } from "../../../models/profile/other_profile_kuvo.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { getAttackUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -319,7 +319,11 @@ export class AttackNavigator {
   }
 
   /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
-  private async _showTargetNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
+  private async _showTargetNote(
+    series: ChainingPayload,
+    targetIndex: number,
+    profile: OtherProfileKuvo | null | undefined,
+  ) {
     this.#closeNoteToast?.();
     if (!series.showNotes) return;
     const needsProfile = series.showOnlineFactionWarning && !series.warMembers;

@@ -1,7 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
-import type { TargetModel } from "../../../models/chaining/target_model.ts";
-import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
+import type { OtherProfileKuvo } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 
@@ -14,14 +13,16 @@ export interface NextTargetSearchResult {
   /** Names of the skipped targets before this one. */
   skippedNames: string[];
   /** The target's profile; null if it couldn't be fetched or wasn't needed. */
-  profile: TargetModel | null;
+  profile: OtherProfileKuvo | null;
 }
 
-/** Fetches a player's profile. Resolves to null if that fails or takes too long. */
-export async function fetchProfileWithinTimeLimit(id: string): Promise<TargetModel | null> {
-  const profileResponse = await withTimeout(ApiCallsV1.getTarget(id), maxProfileWaitMs, new Error("late")).catch(
-    () => null,
-  );
+/**
+ * Fetches a player's profile, which their attack page then needs no second time. Resolves to null if that fails or takes
+ * too long.
+ */
+export async function fetchProfileWithinTimeLimit(id: string, maxAgeMs?: number): Promise<OtherProfileKuvo | null> {
+  const profileRequest = the("ProfileCache").getProfile(Number(id), maxAgeMs);
+  const profileResponse = await withTimeout(profileRequest, maxProfileWaitMs, new Error("late")).catch(() => null);
   return profileResponse instanceof ApiError ? null : profileResponse;
 }
 
@@ -39,19 +40,19 @@ export async function findNextTarget(
   isCancelled: () => boolean,
 ): Promise<NextTargetSearchResult> {
   const skippedNames: string[] = [];
-  let userProfile: Promise<TargetModel | null> | undefined;
+  let userProfile: Promise<OtherProfileKuvo | null> | undefined;
   for (const [index, id] of series.attackIdList.entries()) {
     if (index < startIndex) continue;
     if (isCancelled()) break;
     if (skippedNames.length === maxSkipped) return { targetIndex: index, skippedNames, profile: null };
-    const profile = await fetchProfileWithinTimeLimit(id);
-    const { color, description } = profile?.status ?? {};
-    let isTargetUnavailable = color === "red";
-    if (color === "blue") {
+    const profile = await fetchProfileWithinTimeLimit(id, 0);
+    let isTargetUnavailable = profile?.statusColor === "red";
+    if (profile?.statusColor === "blue") {
       // Compares the user's own country, as players in the same foreign country can attack each other.
-      userProfile ??= fetchProfileWithinTimeLimit(String(the("UserController").playerId));
+      userProfile ??= fetchProfileWithinTimeLimit(String(the("UserController").playerId), 0);
       const loadedUserProfile = await userProfile;
-      isTargetUnavailable = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
+      isTargetUnavailable =
+        loadedUserProfile !== null && loadedUserProfile.statusDescription !== profile.statusDescription;
     }
     if (!isTargetUnavailable) return { targetIndex: index, skippedNames, profile };
     skippedNames.push(getTargetName(series, index));

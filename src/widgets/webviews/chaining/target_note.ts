@@ -1,6 +1,6 @@
 import { find } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
-import type { TargetModel } from "../../../models/chaining/target_model.ts";
+import type { OtherProfileKuvo } from "../../../models/profile/other_profile_kuvo.ts";
 import { clock } from "../../../utils/clock.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { type ToastRequest, toastPalette } from "../../../utils/toasts.ts";
@@ -37,13 +37,13 @@ function getNoteAndColor({ attackIdList, attackNotesList, attackNotesColorList }
 export function createTargetInfoToast(
   series: ChainingPayload,
   index: number,
-  profile: TargetModel | null,
+  profile: OtherProfileKuvo | null,
 ): ToastRequest | null {
   const { note, color } = getNoteAndColor(series, index);
   const noteLines = note === "" ? [] : [note];
-  const lastOnlineText = series.warMembers ? "" : describeLastOnlineIfRecent(profile?.lastAction?.timestamp ?? 0);
+  const lastOnlineText = series.warMembers ? "" : describeLastOnlineIfRecent(profile?.lastActionTimestamp ?? 0);
   if (lastOnlineText !== "") {
-    const factionName = HtmlParser.fix(profile?.faction?.factionName ?? "");
+    const factionName = HtmlParser.fix(profile?.factionName ?? "");
     const isInFaction = factionName !== "" && factionName !== "None";
     noteLines.push(isInFaction ? `${lastOnlineText}\nBelongs to faction ${factionName}` : lastOnlineText);
   }

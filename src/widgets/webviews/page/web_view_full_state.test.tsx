@@ -3,9 +3,8 @@ import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
-import { TargetModel } from "../../../models/chaining/target_model.ts";
+import type { OtherProfileKuvo } from "../../../models/profile/other_profile_kuvo.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
-import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { loadSavedSeries } from "../../../providers/chain/saved_series.ts";
 import { Navigation } from "../../../providers/navigation.ts";
@@ -19,6 +18,7 @@ import { TerminalProvider } from "../../../providers/web_view/terminal_provider.
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { getAttackUrl, getGameUrl } from "../../../services/open_link.ts";
+import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
@@ -117,10 +117,8 @@ test.each(["loading", "interactive"] as const)(
 test("skips a target in hospital when a series starts, also if its page is replaced, but not when it continues", async () => {
   the("SettingsProvider").changeTargetSkippingAll(true);
   the("SettingsProvider").changeTargetSkippingFirst(true);
-  const status = { ...TargetModel.createEmptyRecord().status, color: "red" };
-  vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
-    id === "11" ? ({ status } as TargetModel) : new ApiError(),
-  );
+  const profile = { statusColor: "red" } as OtherProfileKuvo;
+  registerMock("ProfileCache", { getProfile: async (id) => (id === 11 ? profile : new ApiError()) });
   const browser = the("WebViewProvider");
   browser.addTab({ url: getAttackUrl("11"), chainingPayload });
   await new Promise((done) => setTimeout(done, 200));
