@@ -1,297 +1,232 @@
-import { type Browser, chromium, type Page } from "playwright-core";
-import { desktopSize, phoneSize } from "../e2e/app.ts";
+import { chromium } from "playwright-core";
+import { phoneSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
-import type { Point } from "../e2e/fingers.ts";
-import { controlGame, getGameRequests } from "../e2e/game_control.ts";
-import { Player } from "../e2e/player.ts";
-import { maxCallsPerMinute } from "../sandbox/api.ts";
-import type { LoggedRequest } from "../sandbox/control.ts";
-import { fightAddress, hitsPerFight } from "../sandbox/subjects/attacks.ts";
+import { getGameRequests } from "../e2e/game_control.ts";
+import type { Player } from "../e2e/player.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { getMedian } from "./start.ts";
+import {
+  type BenchmarkRow,
+  changeOwnPlayer,
+  changePlayer,
+  createCallsRows,
+  fight,
+  formatMedianAndMax,
+  formatSeconds,
+  gamePlayers,
+  getApiFailureTexts,
+  getTopEnemyPlace,
+  isPhone,
+  makePlayersOkay,
+  openSection,
+  openSplitScreen,
+  openWarList,
+  prepareForFights,
+  pressButton,
+  pressPlace,
+  reactionMs,
+  type StartOptions,
+  startPlayer,
+  wait,
+  waitForAnswer,
+  waitForAttackPage,
+  waitUntilEnemiesLeft,
+} from "./_quick_player.ts";
 
 // Arguments choose routines by their names below, and add a userscript that requests something each second:
 // npm run bench fights desk 7 noisy
 
 export const benchmarkTitle = "Playing at full speed";
 
-const defaultAnswerSeconds = 0.2;
-const fightCount = 15;
-/** Time in which the player sees the game's answer and clicks again. */
-const reactionMs = 250;
-/** Time after which a click on a card counts as ignored if the browser hasn't opened an attack page. */
-const ignoredClickMs = 3000;
+/** Minimum duration of a routine. The game counts the calls of a minute, so a shorter one would show too few. */
+const minRoutineMs = 120_000;
+const minFightCount = 15;
 
-const noisyUserscript = {
-  ...{ enabled: true, name: "Noise", version: "1.0.0", edited: true, time: "end", matches: ["*"] },
-  source: "setInterval(() => fetch('/header.php?noise'), 1000);",
+const noisySettings: Record<string, SettingValue> = {
+  kuvo_userScriptsList: JSON.stringify([
+    {
+      ...{ enabled: true, name: "Noise", version: "1.0.0", edited: true, time: "end", matches: ["*"] },
+      source: "setInterval(() => fetch('/header.php?noise'), 1000);",
+    },
+  ]),
 };
 
 interface FightOptions {
-  isPhone: boolean;
   /** Time after which the game answers each click of a fight. */
-  answerSeconds: number;
-  /** Time from one fight to the next. 0 for the next click one second after each win. */
-  msPerFight: number;
-}
-interface StartOptions {
-  browser: Browser;
-  settings: Record<string, SettingValue>;
+  answerSeconds?: number;
+  /** Time from one fight to the next. By default, the next click comes one second after each win. */
+  secondsPerFight?: number;
+  /** Whether the player goes on by the button "Next attack". Otherwise, they press the top of the war list each time. */
+  usesNextAttackButton?: boolean;
 }
 
-const wait = (ms: number) => new Promise<void>((done) => setTimeout(done, Math.max(0, ms)));
-const formatMedianAndMax = (times: number[]) =>
-  times.length > 0
-    ? [getMedian(times), Math.max(...times)].map((ms) => `${(ms / 1000).toFixed(1)} s`).join(", ")
-    : "not seen";
-
-const changeOwnPlayer = ({ app }: Player, changes: object) =>
-  controlGame(app.dataFolder, "player", { player: "MaraQuill", ...changes });
-const pressButton = (player: Player, name: string) => player.getButton(name).locator("visible=true").first().click();
-
-async function openSection(player: Player, section: string) {
-  const link = player.page.getByRole("link", { name: section, exact: true });
-  // On wide screens, the menu is always open.
-  if (!(await link.isVisible())) await pressButton(player, "Menu");
-  await link.click();
-}
-
-/** Starts the app for a player who wins all fights and has energy for them. */
-async function startPlayer(
-  { browser, settings }: StartOptions,
-  size: typeof phoneSize,
-  answerSeconds = defaultAnswerSeconds,
-) {
-  const player = await Player.start({
-    browserOrWebSocketUrl: browser,
-    size,
-    settings: { kuvo_chainingCurrentPage: 2, ...settings },
-  });
-  await player.enterLocalGameKey();
-  await changeOwnPlayer(player, { war: 0, energy: 10_000, strength: 1e12 });
-  await controlGame(player.app.dataFolder, "fault", { on: fightAddress, seconds: answerSeconds, times: 1e6 });
-  return player;
-}
-
-/** Returns when the game has answered the first expected request since `startedAt`; undefined if it hasn't in time. */
-async function waitForAnswer(
-  { app }: Player,
-  startedAt: number,
-  maxMs: number,
-  isExpected: (request: LoggedRequest) => boolean,
-): Promise<number | undefined> {
-  while (Date.now() - startedAt < maxMs) {
-    const answeredRequest = (await getGameRequests(app.dataFolder)).find(
-      (request) => request.at >= startedAt && isExpected(request),
-    );
-    if (answeredRequest) return answeredRequest.at + answeredRequest.ms;
-    await wait(50);
-  }
-  return undefined;
-}
-
-/** Returns the game's API calls in the busiest minute since `startedAt`, and whether the game refused some. */
-async function createCallsRow({ app }: Player, startedAt: number) {
-  const callTimes = (await getGameRequests(app.dataFolder))
-    .filter(({ name, at }) => name === "api" && at >= startedAt)
-    .map(({ at }) => at);
-  const counts = callTimes.map((start) => callTimes.filter((at) => at >= start && at < start + 60_000).length);
-  const busiestCount = Math.max(...counts);
-  return {
-    what: "API calls in the busiest minute",
-    value: `${busiestCount}${busiestCount > maxCallsPerMinute ? ", refused" : ""}`,
-    aim: "75",
-  };
-}
-
-/** Opens the war list with only those enemies who can be attacked. */
-async function openWarList(player: Player) {
-  const { page } = player;
-  await openSection(player, "Chaining");
-  await pressButton(player, "Add faction");
-  await page.getByLabel("Insert faction ID").fill("9533");
-  await page.keyboard.press("Enter");
-  await page.getByText("Added Fox & Thistle").waitFor();
-  await pressButton(player, "Close");
-  await pressButton(player, "Only who is okay");
-  await pressButton(player, "Only who is at home");
-  // Waits until the cards stand still.
-  await wait(2000);
-}
-
-declare const leftAtByName: Record<string, number>;
-declare const pressedEnemyNames: string[];
-/** Records when each enemy leaves the list, and where on the list the player presses. */
-const recordEnemies = (page: Page) =>
-  page.evaluate(() => {
-    Object.assign(window, { leftAtByName: {}, pressedEnemyNames: [] });
-    const getName = (card: Element) => card.getAttribute("aria-label")!;
-    const getCards = () => [...document.querySelectorAll(".pc-name")].map((name) => name.closest("article")!);
-    let previousNames: string[] = [];
-    setInterval(() => {
-      const names = getCards().map(getName);
-      for (const name of previousNames) if (!names.includes(name)) leftAtByName[name] = Date.now();
-      // The list is hidden while the browser covers it.
-      if (names.length > 0) previousNames = names;
-    }, 50);
-    // Compares positions, because a card that ignores presses isn't the event's target.
-    const recordPressedEnemy = ({ clientX: x, clientY: y }: PointerEvent) => {
-      const pressedCard = getCards().find((card) => {
-        const { left, right, top, bottom } = card.getBoundingClientRect();
-        return x >= left && x <= right && y >= top && y <= bottom;
-      });
-      pressedEnemyNames.push(pressedCard ? getName(pressedCard) : "");
-    };
-    window.addEventListener("pointerdown", recordPressedEnemy, { capture: true });
-  });
-
-/** Returns the place on the screen where the list shows its first enemy's name. */
-async function getTopEnemyPlace({ page }: Player): Promise<Point> {
-  const { x, y, height } = (await page.locator("article .pc-name").locator("visible=true").first().boundingBox())!;
-  return { x: x + 40, y: y + height / 2 };
-}
-/**
- * Presses the top of the list without waiting for the list to stand still. Returns the name of the enemy who was there
- * at that moment, or an empty text.
- */
-async function pressTopEnemy({ page }: Player, { x, y }: Point, isPhone: boolean): Promise<string> {
-  await (isPhone ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
-  return page.evaluate(() => pressedEnemyNames.at(-1)!);
-}
-
-/** Whether the game lets the player attack this enemy, whom somebody else may have beaten. */
-async function isOkay({ app }: Player, name: string): Promise<boolean> {
-  const { status } = (await controlGame(app.dataFolder, "player", { player: name })) as { status: { state: string } };
-  return status.state === "Okay";
-}
-
-/**
- * Fights on the attack page that the browser shows. Returns when the game has answered the last click; undefined if
- * somebody else has beaten the enemy meanwhile.
- */
-async function fight(player: Player, { isPhone, answerSeconds }: FightOptions): Promise<number | undefined> {
-  const button = "[data-fight] button";
-  let answeredAt: number | undefined;
-  for (let hits = 0; hits <= hitsPerFight; hits++) {
-    const isClick = ({ path, form }: LoggedRequest) => path.startsWith(`/${fightAddress}`) && form === `hits=${hits}`;
-    answeredAt = undefined;
-    for (let tries = 0; !answeredAt; tries++) {
-      if (tries === 3) return undefined;
-      const pressedAt = Date.now();
-      await (isPhone ? player.tapWebPageElement(button) : player.clickWebPageElement(button));
-      answeredAt = await waitForAnswer(player, pressedAt, answerSeconds * 1000 + 3000, isClick);
-    }
-    await wait(answeredAt + reactionMs - Date.now());
-  }
-  return answeredAt;
-}
-
-/** Fights against the enemy on top of the list, again and again. */
-async function fightFromWarList(player: Player, options: FightOptions) {
-  const { isPhone, msPerFight } = options;
-  const { page, referenceBrowser } = player;
-  await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/page.php?sid=attack&user2ID=2431676`);
-  await recordEnemies(page);
+/** Fights against one enemy after the other. */
+async function playFights(
+  player: Player,
+  { answerSeconds, secondsPerFight, usesNextAttackButton }: FightOptions = {},
+): Promise<BenchmarkRow[]> {
+  await prepareForFights(player);
   const topEnemyPlace = await getTopEnemyPlace(player);
   const wonAtByName: Record<string, number> = {};
-  let pressesOnBeatenCount = 0;
-  let ignoredPressCount = 0;
-  const routineStartedAt = Date.now();
-  for (let n = 0; n < fightCount; n++) {
+  let [pressCount, pressesOnBeatenCount, ignoredPressCount] = [0, 0, 0];
+  const startedAt = Date.now();
+  for (; pressCount < minFightCount || Date.now() - startedAt < minRoutineMs; pressCount++) {
     const pressedAt = Date.now();
-    const name = await pressTopEnemy(player, topEnemyPlace, isPhone);
-    const isAttackPage = ({ path }: LoggedRequest) => path.includes("sid=attack&");
-    const isPageOpen = await waitForAnswer(player, pressedAt, ignoredClickMs, isAttackPage);
+    let name = "";
+    let hasWon = false;
+    if (usesNextAttackButton && pressCount > 0) await pressButton(player, "Next attack");
+    else name = await pressPlace(player, topEnemyPlace);
+    const enemyId = await waitForAttackPage(player, pressedAt);
+    if (enemyId) ({ name } = await changePlayer(player, enemyId, {}));
     if (wonAtByName[name]) pressesOnBeatenCount++;
-    else if (!isPageOpen) ignoredPressCount++;
-    else if (await isOkay(player, name)) {
-      const wonAt = await fight(player, options);
+    else if (!enemyId) ignoredPressCount++;
+    else {
+      const onIgnoredClick = () => ignoredPressCount++;
+      const wonAt = await fight(player, enemyId, { answerSeconds, onIgnoredClick });
       if (wonAt) wonAtByName[name] = wonAt;
+      hasWon = wonAt !== undefined;
     }
-    if (isPhone && isPageOpen) await pressButton(player, "Close browser");
+    if (isPhone(player) && enemyId) await pressButton(player, "Close browser");
     // The player has to see the list before the next press, even if the fight took longer than planned.
-    await wait(Math.max(2 * reactionMs, msPerFight ? pressedAt + msPerFight - Date.now() : 1000 - reactionMs));
+    const pauseMs = secondsPerFight ? pressedAt + secondsPerFight * 1000 - Date.now() : 1000 - reactionMs;
+    await wait(hasWon ? Math.max(2 * reactionMs, pauseMs) : 2 * reactionMs);
   }
-  const callsRow = await createCallsRow(player, routineStartedAt);
-  const beatenNames = Object.keys(wonAtByName);
-  await page
-    .waitForFunction((names) => names.every((name) => leftAtByName[name]), beatenNames, { timeout: 60_000 })
-    .catch(() => undefined);
-  const leftAt = await page.evaluate(() => leftAtByName);
-  const leaveTimes = beatenNames.map((name) => Math.max(0, (leftAt[name] ?? Date.now()) - wonAtByName[name]!));
+  const seconds = (Date.now() - startedAt) / 1000;
+  const leaveTimes = await waitUntilEnemiesLeft(player, wonAtByName);
   return [
-    { what: "Beaten enemy leaves the list: median, maximum", value: formatMedianAndMax(leaveTimes), aim: "2 s" },
-    { what: `Presses on beaten enemies, of ${fightCount}`, value: String(pressesOnBeatenCount), aim: "2 or fewer" },
+    {
+      what: `Wins in ${seconds.toFixed(0)} s`,
+      value: String(leaveTimes.length),
+      aim: secondsPerFight ? String(Math.floor(seconds / secondsPerFight)) : "",
+    },
+    { what: `Presses on beaten enemies, of ${pressCount}`, value: String(pressesOnBeatenCount), aim: "2 or fewer" },
     { what: "Ignored presses", value: String(ignoredPressCount), aim: "0" },
-    callsRow,
+    { what: "Beaten enemy leaves the list: median, maximum", value: formatMedianAndMax(leaveTimes), aim: "2 s" },
   ];
 }
 
-/** Returns how long the chain's clock runs on after hits in the chain's last half minute. */
-async function measureChainClockDelays(player: Player, options: FightOptions): Promise<number[]> {
-  const { page } = player;
-  const waitForClock = async (minSeconds: number, maxSeconds: number) => {
-    const shownAt = await page.waitForFunction(
-      ([min, max]) => {
-        const [minutes, seconds] = document.querySelector(".c-clock b")!.textContent.split(":").map(Number);
-        const secondsLeft = minutes! * 60 + seconds!;
-        return secondsLeft >= min! && secondsLeft <= max! && Date.now();
-      },
-      [minSeconds, maxSeconds],
-      { timeout: 90_000, polling: 50 },
-    );
-    return Number(await shownAt.jsonValue());
-  };
+/**
+ * Lets the chain run out until `openAttack` shows an attack page, and saves it by a hit, three times. Returns how long
+ * the chain's clock runs on after the hits.
+ */
+async function measureChainClockDelay(player: Player, openAttack: () => Promise<unknown>, answerSeconds?: number) {
   const delays: number[] = [];
   for (let n = 0; n < 3; n++) {
     await changeOwnPlayer(player, { chain: { hits: 47, timeout: 60 } });
-    await waitForClock(1, 29);
-    await pressTopEnemy(player, await getTopEnemyPlace(player), false);
-    await player.waitForTitle("Attacking");
+    const changedAt = Date.now();
+    await openAttack();
+    const enemyId = await waitForAttackPage(player, changedAt, 60_000);
+    if (!enemyId) throw new Error("no attack page has opened");
     // The chain may break before the end of a slow fight.
-    const resetPromise = waitForClock(200, 300).catch(() => undefined);
-    const wonAt = await fight(player, options);
+    const resetPromise = waitForChainClock(player, 200, 300).catch(() => undefined);
+    const wonAt = await fight(player, enemyId, { answerSeconds });
     const resetAt = await resetPromise;
     if (wonAt && resetAt) delays.push(resetAt - wonAt);
   }
-  return delays;
+  return [
+    { what: "Chain's clock runs on after a hit: median, maximum", value: formatMedianAndMax(delays), aim: "2 s" },
+  ];
 }
 
-/** Opens the war list on the left and the browser on the right. */
-async function openSplitScreen(player: Player) {
-  await openWarList(player);
-  await pressButton(player, "Split screen");
-  const { width, height } = (await player.page.locator(".k-picture").locator("visible=true").last().boundingBox())!;
-  await player.referenceBrowser.page.setViewportSize({ width: Math.round(width), height: Math.round(height) });
+/** Waits until the chain's clock shows a time between these. Returns when that was. */
+async function waitForChainClock({ page }: Player, minSeconds: number, maxSeconds: number): Promise<number> {
+  const shownAt = await page.waitForFunction(
+    ([min, max]) => {
+      const clocks = [...document.querySelectorAll(".c-clock b")].filter((clock) => clock.checkVisibility());
+      const [minutes, seconds] = (clocks.at(-1)?.textContent ?? "").split(":").map(Number);
+      const secondsLeft = minutes! * 60 + seconds!;
+      return secondsLeft >= min! && secondsLeft <= max! && Date.now();
+    },
+    [minSeconds, maxSeconds],
+    { timeout: 90_000, polling: 50 },
+  );
+  return Number(await shownAt.jsonValue());
 }
 
-async function fightAtDesk(options: StartOptions, answerSeconds: number) {
-  const player = await startPlayer(options, desktopSize, answerSeconds);
-  await openSplitScreen(player);
-  const fightOptions = { isPhone: false, answerSeconds, msPerFight: 0 };
-  const rows = await fightFromWarList(player, fightOptions);
-  const clockDelays = await measureChainClockDelays(player, fightOptions);
-  await player.end();
-  return [...rows, { what: "Chain's clock runs on after a hit", value: formatMedianAndMax(clockDelays), aim: "2 s" }];
+async function playFightsAndSaveChain(player: Player, answerSeconds: number) {
+  const fightRows = await playFights(player, { answerSeconds });
+  const pressTopEnemyInDanger = async () => {
+    await waitForChainClock(player, 1, 29);
+    await pressPlace(player, await getTopEnemyPlace(player));
+  };
+  return [...fightRows, ...(await measureChainClockDelay(player, pressTopEnemyInDanger, answerSeconds))];
 }
 
-async function fightOnPhone(options: StartOptions) {
-  const player = await startPlayer(options, phoneSize);
-  await openWarList(player);
-  const rows = await fightFromWarList(player, { isPhone: true, answerSeconds: defaultAnswerSeconds, msPerFight: 4500 });
-  await player.end();
-  return rows;
+/** Fights while the chain watcher is on and another tool of the player requests something every three seconds. */
+async function playFightsBesideOtherTool(player: Player, options: FightOptions) {
+  await changeOwnPlayer(player, { chain: { hits: 47, timeout: 300 } });
+  await pressButton(player, "Chain watcher");
+  const { port } = new URL(player.referenceBrowser.siteUrl);
+  const callGame = () => fetch(`http://127.0.0.1:${port}/api/user/?selections=bars&key=${gamePlayers[0]!.key}`);
+  const otherTool = setInterval(callGame, 3000);
+  const fightRows = await playFights(player, options);
+  clearInterval(otherTool);
+  const failureTexts = await getApiFailureTexts(player);
+  const value = [failureTexts.length, ...failureTexts.map((text) => text.replace(/^.*!/, ""))].join(", ");
+  return [...fightRows, { what: 'False "API FAILED UNDER WATCH!"', value, aim: "0" }];
 }
 
-/** Taps the energy bar, trains and closes the browser, again and again for somewhat more than a minute. */
-async function trainOnPhone(options: StartOptions, msPerRound: number) {
-  const player = await startPlayer(options, phoneSize);
+const watchedPlayers = gamePlayers.filter(({ faction, key }) => faction === 41_207 && !key).slice(0, 15);
+
+/** Fights while the app watches other players, of whom three get into hospital. */
+async function playFightsWithStakeouts(player: Player) {
+  const { page, app } = player;
+  const startedAt = Date.now();
+  const measureAlertDelay = async (index: number) => {
+    await wait((index + 1) * 10_000);
+    const { id, name } = watchedPlayers[index]!;
+    await changePlayer(player, id, { hospital: 3600 });
+    const changedAt = Date.now();
+    const alert = page.getByRole("alert").getByText(`${name} has been hospitalized!`);
+    return alert.waitFor({ timeout: 90_000 }).then(
+      () => formatSeconds(Date.now() - changedAt),
+      () => "none in 90 s",
+    );
+  };
+  const [fightRows, ...alertDelays] = await Promise.all([
+    playFights(player, { secondsPerFight: 5 }),
+    ...[0, 1, 2].map(measureAlertDelay),
+  ]);
+  const endedAt = Date.now();
+  const requests = await getGameRequests(app.dataFolder);
+  const longestGaps = watchedPlayers.map(({ id }) => {
+    const isCheck = ({ name, path, at }: (typeof requests)[number]) =>
+      name === "api" && path.startsWith(`/user/${id}?`) && at >= startedAt && at <= endedAt;
+    const times = [startedAt, ...requests.filter(isCheck).map(({ at }) => at), endedAt].sort((a, b) => a - b);
+    return Math.max(...times.slice(1).map((at, index) => at - times[index]!));
+  });
+  return [
+    ...fightRows,
+    {
+      what: "Longest time without a check, of 15 players: minimum, maximum",
+      value: [Math.min(...longestGaps), Math.max(...longestGaps)].map(formatSeconds).join(", "),
+      aim: "60 s",
+    },
+    { what: "Alerts after a change", value: alertDelays.join(", "), aim: "60 s" },
+  ];
+}
+
+const panicTargets = gamePlayers.filter(({ faction }) => faction === 50_118).slice(0, 3);
+
+/** Saves the chain in the panic browser, which opens by itself. */
+async function saveChainInPanicBrowser(player: Player) {
+  await prepareForFights(player);
+  await openSection(player, "Chaining");
+  await pressButton(player, "Panic mode");
+  return measureChainClockDelay(player, () =>
+    makePlayersOkay(
+      player,
+      panicTargets.map(({ id }) => id),
+    ),
+  );
+}
+
+/** Taps the energy bar, trains and closes the browser, again and again. */
+async function train(player: Player, secondsPerRound: number): Promise<BenchmarkRow[]> {
   const { page } = player;
-  await openSection(player, "Profile");
   const energyBar = page.locator(".p-bar button").first();
   const oldEnergyTimes: number[] = [];
   const routineStartedAt = Date.now();
-  for (let n = 0; Date.now() - routineStartedAt < 70_000; n++) {
+  for (let n = 0; Date.now() - routineStartedAt < minRoutineMs; n++) {
     const roundStartedAt = Date.now();
     await energyBar.tap();
     await player.waitForTitle("Gym");
@@ -303,63 +238,142 @@ async function trainOnPhone(options: StartOptions, msPerRound: number) {
     await wait(reactionMs);
     await pressButton(player, "Close browser");
     const closedAt = Date.now();
-    const roundEndsAt = roundStartedAt + msPerRound;
+    const roundEndsAt = roundStartedAt + secondsPerRound * 1000;
     const newEnergyText = new RegExp(`\\b${energyLeft}/`);
     while (Date.now() < roundEndsAt && !newEnergyText.test(await energyBar.innerText())) await wait(50);
     oldEnergyTimes.push(Date.now() - closedAt);
     await wait(roundEndsAt - Date.now());
   }
-  const callsRow = await createCallsRow(player, routineStartedAt);
-  await player.end();
-  return [
-    callsRow,
-    { what: "Old energy on the dashboard: median, maximum", value: formatMedianAndMax(oldEnergyTimes), aim: "" },
-  ];
+  return [{ what: "Old energy on the dashboard: median, maximum", value: formatMedianAndMax(oldEnergyTimes), aim: "" }];
 }
 
-/** Clicks in the game beside the war list without a pause for somewhat more than a minute, while the chain runs out. */
-async function clickWhileChainRunsOut(options: StartOptions) {
-  const player = await startPlayer(options, desktopSize);
-  await openSplitScreen(player);
+/** Clicks in the game beside the war list without a pause while the chain runs out. */
+async function clickWhileChainRunsOut(player: Player): Promise<BenchmarkRow[]> {
   await changeOwnPlayer(player, { chain: { hits: 47, timeout: 45 } });
   const startedAt = Date.now();
   let clickCount = 0;
-  for (; Date.now() - startedAt < 70_000; clickCount++) {
+  for (; Date.now() - startedAt < minRoutineMs; clickCount++) {
     const clickedAt = Date.now();
     await player.clickWebPageElement('nav a:text-is("Messages")');
     await waitForAnswer(player, clickedAt, 1000, ({ path }) => path === "/messages.php");
   }
-  const callsRow = await createCallsRow(player, startedAt);
-  await player.end();
-  return [callsRow, { what: "Clicks", value: String(clickCount), aim: "" }];
+  return [{ what: "Clicks", value: String(clickCount), aim: "" }];
 }
 
-/** Each routine with the arguments that choose it. */
-const routines = [
+interface Routine extends StartOptions {
+  /** Arguments that choose the routine. */
+  names: readonly string[];
+  title: string;
+  /** Opens the screens that the player uses. */
+  prepare(player: Player): Promise<void>;
+  play(player: Player): Promise<BenchmarkRow[]>;
+}
+
+const quickFights = { secondsPerFight: 2.7 };
+
+const routines: readonly Routine[] = [
+  {
+    names: ["quick", "top"],
+    title: "Top of the war list beside the game, a fight every 2.7 s",
+    settings: noisySettings,
+    prepare: openSplitScreen,
+    play: (player) => playFights(player, quickFights),
+  },
+  {
+    names: ["quick", "next"],
+    title: '"Next attack" beside the war list, a fight every 2.7 s',
+    settings: noisySettings,
+    prepare: openSplitScreen,
+    play: (player) => playFights(player, { ...quickFights, usesNextAttackButton: true }),
+  },
+  {
+    names: ["quick", "shared"],
+    title: "The same, while another tool uses the API key every 3 s",
+    settings: noisySettings,
+    prepare: openSplitScreen,
+    play: (player) => playFightsBesideOtherTool(player, { ...quickFights, usesNextAttackButton: true }),
+  },
+  {
+    names: ["quick", "factions"],
+    title: "Top of the war list with three factions, a fight every 2.7 s",
+    settings: noisySettings,
+    prepare: (player) => openSplitScreen(player, [9533, 27_010, 50_118]),
+    play: (player) => playFights(player, quickFights),
+  },
+  {
+    names: ["stakeouts"],
+    title: "15 stakeouts, and a fight every 5 s",
+    settings: {
+      kuvo_stakeouts: watchedPlayers.map(({ id, name }) =>
+        JSON.stringify({ id: String(id), name, status: {}, lastAction: {}, hospitalEnabled: true }),
+      ),
+    },
+    prepare: async (player) => {
+      await makePlayersOkay(
+        player,
+        watchedPlayers.map(({ id }) => id),
+      );
+      await openSplitScreen(player);
+    },
+    play: playFightsWithStakeouts,
+  },
+  {
+    names: ["panic"],
+    title: "Panic browser on the phone",
+    size: phoneSize,
+    settings: {
+      kuvo_chainWatcherSettings: JSON.stringify({ panicEnabled: true }),
+      kuvo_chainWatcherPanicTargets: panicTargets.map(({ id, name }) => JSON.stringify({ id, name })),
+    },
+    prepare: async () => undefined,
+    play: saveChainInPanicBrowser,
+  },
   ...["0.2", "2", "4", "7"].map((seconds) => ({
     names: ["desk", seconds],
     title: `War list beside the game, which answers after ${seconds} s`,
-    play: (options: StartOptions) => fightAtDesk(options, Number(seconds)),
+    answerSeconds: Number(seconds),
+    prepare: openSplitScreen,
+    play: (player: Player) => playFightsAndSaveChain(player, Number(seconds)),
   })),
-  { names: ["clicks"], title: "Clicks without a pause while the chain runs out", play: clickWhileChainRunsOut },
-  { names: ["phone"], title: "War list on the phone, a fight every 4.5 s", play: fightOnPhone },
+  {
+    names: ["clicks"],
+    title: "Clicks without a pause while the chain runs out",
+    prepare: openSplitScreen,
+    play: clickWhileChainRunsOut,
+  },
+  {
+    names: ["phone"],
+    title: "War list on the phone, a fight every 4.5 s",
+    size: phoneSize,
+    prepare: openWarList,
+    play: (player) => playFights(player, { secondsPerFight: 4.5 }),
+  },
   ...["6.5", "5"].map((seconds) => ({
     names: ["gym", seconds],
     title: `Dashboard and gym on the phone, a round every ${seconds} s`,
-    play: (options: StartOptions) => trainOnPhone(options, Number(seconds) * 1000),
+    size: phoneSize,
+    prepare: (player: Player) => openSection(player, "Profile"),
+    play: (player: Player) => train(player, Number(seconds)),
   })),
 ];
 
 export async function runBenchmarkAndGetResults(args: readonly string[]) {
   const chosenNames = args.filter((arg) => routines.some(({ names }) => names.includes(arg)));
-  const settings: Record<string, SettingValue> = args.includes("noisy")
-    ? { kuvo_userScriptsList: JSON.stringify([noisyUserscript]) }
-    : {};
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const rows = [];
-  for (const { names, title, play } of routines) {
+  const rows: BenchmarkRow[] = [];
+  for (const { title, names, settings, prepare, play, ...startOptions } of routines) {
     if (!chosenNames.every((name) => names.includes(name))) continue;
-    rows.push({ what: title, value: "", aim: "" }, ...(await play({ browser, settings })));
+    rows.push({ what: title, value: "", aim: "" });
+    const allSettings = args.includes("noisy") ? { ...settings, ...noisySettings } : settings;
+    const player = await startPlayer(browser, { ...startOptions, settings: allSettings });
+    try {
+      await prepare(player);
+      const startedAt = Date.now();
+      rows.push(...(await play(player)), ...(await createCallsRows(player, startedAt)));
+    } catch (error) {
+      rows.push({ what: `not played: ${(error as Error).message.split("\n")[0]}`, value: "", aim: "" });
+    }
+    await player.end();
   }
   await browser.close();
   return rows;
