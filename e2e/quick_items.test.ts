@@ -3,7 +3,7 @@ import { getTapPoint, isTappableWhenItAppears } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
-test("uses an item once for each response of the game, and ends the selection of items when the page is left", async () => {
+test("uses an item once for each response of the game, also while its page loads, and ends the selection with the page", async () => {
   const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
@@ -51,6 +51,21 @@ test("uses an item once for each response of the game, and ends the selection of
   await pendingItem.waitFor({ state: "detached" });
   await player.fingers.tap(toffeePoint);
   await getItemButton("3 Toffee Anchor").waitFor();
+
+  // The user taps the item while the old page still stands there. The new page uses the item, but only if it has the
+  // panel, too.
+  const loadingBar = page.locator(".k-load:visible i");
+  await controlGame(player.app.dataFolder, "fault", { on: "/item.php", seconds: 2 });
+  await player.getButton("Reload").tap();
+  await loadingBar.waitFor();
+  for (const _ of [1, 2]) await player.fingers.tap(toffeePoint);
+  await getItemButton("2 Toffee Anchor").waitFor();
+  await controlGame(player.app.dataFolder, "fault", { on: "/gym.php", seconds: 2 });
+  await player.tapWebPageElement(`nav a:text-is("Gym")`);
+  await loadingBar.waitFor();
+  await player.fingers.tap(toffeePoint);
+  await page.getByText("Not done: the page has changed").waitFor();
+
   const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
-  expect(await getActions()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));
+  expect(await getActions()).toEqual(Array(3).fill(`step=useItem&itemID=${id}&item=${id}`));
 });

@@ -109,9 +109,8 @@ export class Documents {
     session.post("Emulation.setTouchEmulationEnabled", { enabled: this._isTouchEmulated, maxTouchPoints: 5 });
   }
 
-  /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  findMainOrIsolatedWorld(frameId: string, isIsolated: boolean): JavaScriptWorld | undefined {
-    return [...this._allWorlds].findLast((world) => world.frameId === frameId && world.isIsolated === isIsolated);
+  findIsolatedWorld(frameId: string): JavaScriptWorld | undefined {
+    return this.isolatedWorlds.findLast((world) => world.frameId === frameId);
   }
 
   /** The isolated worlds of all documents, one for each. */

@@ -174,11 +174,6 @@ export class Page {
     if (this.hasCrashedOrHung) throw createCrashError();
   }
 
-  /** The world of the web page's own scripts in the main frame. Undefined before the first document. */
-  get mainWorld(): JavaScriptWorld | undefined {
-    return this.documents.findMainOrIsolatedWorld(this.targetId, false);
-  }
-
   /**
    * Evaluates an expression in the page. Returns null for values that JSON can't hold, and for errors, which go to the
    * page's console. With `world`, the expression never runs in a later document.
@@ -205,13 +200,10 @@ export class Page {
 
   async callAsyncFunction(body: string, args: Record<string, unknown>): Promise<unknown> {
     this.throwIfClosedOrCrashed();
-    const names = Object.keys(args);
-    const { mainWorld } = this;
-    if (!mainWorld) throw new PlatformError("other", "The page has no document yet");
-    const { exceptionDetails, result } = await this.session.send("Runtime.callFunctionOn", {
-      functionDeclaration: `async function (${names.join(", ")}) {\n${body}\n}`,
-      arguments: names.map((name) => ({ value: args[name] })),
-      uniqueContextId: mainWorld.uniqueId,
+    const values = Object.values(args).map((value) => JSON.stringify(value));
+    // Names no document, so that a call during a navigation waits and then runs in the new one.
+    const { exceptionDetails, result } = await this.session.send("Runtime.evaluate", {
+      expression: `(async function (${Object.keys(args).join(", ")}) {\n${body}\n})(${values.join(", ")})`,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
@@ -229,7 +221,7 @@ export class Page {
 
   /** Whether the main frame has our page scripts. They may be missing in documents that the engine itself creates. */
   get hasPageScripts(): boolean {
-    return this.documents.findMainOrIsolatedWorld(this.targetId, true) !== undefined;
+    return this.documents.findIsolatedWorld(this.targetId) !== undefined;
   }
 
   /**
@@ -242,7 +234,7 @@ export class Page {
     world?: JavaScriptWorld,
   ): Promise<ReturnType<PageFunctionsCalledByHost[N]> | undefined> {
     this.throwIfClosedOrCrashed();
-    const { session, uniqueId } = world ?? this.documents.findMainOrIsolatedWorld(this.targetId, true) ?? {};
+    const { session, uniqueId } = world ?? this.documents.findIsolatedWorld(this.targetId) ?? {};
     if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
     const userGesture = functionsWithUserActivation.includes(name);

@@ -67,3 +67,12 @@ export function getGamePage(url: string, heading = ""): GamePageKindAndId | null
   const id = Number(idInUrlPattern.exec(path)?.[1]);
   return { kind: name, idInUrl: Number.isSafeInteger(id) && id > 0 ? id : null };
 }
+
+/**
+ * Returns an expression for page scripts that tells whether the web page has the same tools as the one at `url`. Always
+ * true if the app has no tool for that page.
+ */
+export function createSameKindExpression(url: string): string {
+  const kind = getGamePage(url)?.kind;
+  return kind ? `${pathPatterns[kind]}.test(location.href.slice(location.origin.length + 1))` : "true";
+}

@@ -25,8 +25,9 @@ export interface TabPage extends WebViewPage, NavigablePage {
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
   /**
-   * Runs a script that does what the user has tapped in the app, and waits for its promise, if it returns one. Returns
-   * `undefined` after an error, or if the web page is left before.
+   * Runs a script that does what the user has tapped in the app, and waits for its promise, if it returns one. While the
+   * tab loads, the script waits for the new web page. Returns false without running it there if that page doesn't have
+   * the same tools, and `undefined` if the web page is left before the end of the script, or after an error.
    */
   runScriptForTap(source: string): Promise<unknown>;
   reload(): Promise<void>;

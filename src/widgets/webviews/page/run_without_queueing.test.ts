@@ -31,7 +31,7 @@ afterEach(() => {
 
 test("runs no script for taps during a lost connection, not even after reconnecting", async () => {
   connectionState.set("lost");
-  expect(await Promise.all([runTapScript(), runTapScript()])).toEqual([undefined, undefined]);
+  await Promise.all([runTapScript(), runTapScript()]);
   connectionState.set("open");
   expect(runScriptForTap).not.toHaveBeenCalled();
   expect(toasts[0]).toContain("Not done");
@@ -43,7 +43,7 @@ test("allows no further taps while one is delayed, but several quick taps on a g
   tapResults.push(runTapScript());
   await vi.advanceTimersByTimeAsync(600);
   expect(toasts[0]).toContain("on its way to the game");
-  expect(await runTapScript()).toBeUndefined();
+  await runTapScript();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");
   expect(runScriptForTap).toHaveBeenCalledTimes(2);
@@ -53,6 +53,18 @@ test("allows no further taps while one is delayed, but several quick taps on a g
   await vi.advanceTimersByTimeAsync(2000);
   void runTapScript();
   expect(runScriptForTap).toHaveBeenCalledTimes(3);
-  for (const respond of respondToTaps) respond("used");
-  expect(await Promise.all(tapResults)).toEqual(["used", "used"]);
+  const toastCount = toasts.length;
+  for (const respond of respondToTaps) respond(null);
+  await Promise.all(tapResults);
+  expect(toasts).toHaveLength(toastCount);
+});
+
+test.each([
+  { result: false, message: "Not done: the page has changed" },
+  { result: undefined, message: "Check whether your tap counted" },
+])("tells the user if the web page's result is $result", async ({ result, message }) => {
+  const tapResult = runTapScript();
+  respondToTaps[0]!(result);
+  await tapResult;
+  expect(toasts).toEqual([expect.stringContaining(message)]);
 });

@@ -3,31 +3,32 @@ import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
 const slowScriptThresholdMs = 1500;
-const slowConnectionToastSubject = "the tap's way to the game";
+const toastSubject = "the tap's way to the game";
 
 /** Start times of the scripts that may not have reached the host yet. */
 const pendingScriptStartTimes = new Set<number>();
 
+const showFailure = (text: string) =>
+  showBrowserToast({ text, subject: toastSubject, color: toastPalette.orange, seconds: 4 });
+
 /**
  * Runs a script for a tap that spends something in the game, but only while the connection works. On a lost or slow
  * connection, repeated taps would queue up and all be carried out later. Waits for the script's promise, i.e. for the
- * game's response. Returns `undefined` if the script wasn't run, after a message to the user, or if its result is
- * unknown.
+ * game's response. The script returns false if the web page can't do what the user wants. Tells the user whenever the tap
+ * isn't carried out, or may not have been.
  */
 export async function runScriptUnlessConnectionSlow(
   page: Pick<TabPage, "runScript" | "runScriptForTap">,
   source: string,
-): Promise<unknown> {
+): Promise<void> {
   const startedAt = performance.now();
   if (!isHostConnected()) {
-    const text = "Not done: your computer can't be reached. Tap again once it answers";
-    showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange, seconds: 4 });
-    return undefined;
+    showFailure("Not done: your computer can't be reached. Tap again once it answers");
+    return;
   }
   if ([...pendingScriptStartTimes].some((since) => startedAt - since > slowScriptThresholdMs)) {
-    const text = "Not done: your last tap is still on its way to the game";
-    showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange });
-    return undefined;
+    showFailure("Not done: your last tap is still on its way to the game");
+    return;
   }
   let closeWaitingToast = () => {};
   // Shows that the tap is still waiting, because the connection is slow or the web page is loading.
@@ -37,7 +38,7 @@ export async function runScriptUnlessConnectionSlow(
     const text = "Your tap is still on its way to the game";
     closeWaitingToast = showBrowserToast({
       text,
-      subject: slowConnectionToastSubject,
+      subject: toastSubject,
       color: toastPalette.blue,
     });
   };
@@ -53,5 +54,7 @@ export async function runScriptUnlessConnectionSlow(
     closeWaitingToast();
     pendingScriptStartTimes.delete(startedAt);
   }
-  return result;
+  const scriptResult = await result;
+  if (scriptResult === false) showFailure("Not done: the page has changed. Tap again if you still want to");
+  if (scriptResult === undefined) showFailure("The page gave no answer. Check whether your tap counted");
 }

@@ -42,9 +42,9 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
   return { page, reader, executedScripts, loadedUrls };
 }
 
-/** Runs a script in the test's document, and waits for its promise. */
+/** Runs a script in the test's document, and waits for its promise. Like the engine, returns null for no result. */
 export const runTapScriptInTestDocument = async (source: string): Promise<unknown> =>
-  new Function(`return ${source}`)();
+  (await new Function(`return ${source}`)()) ?? null;
 /** Runs a script in the test's document. Like the engine, doesn't wait for the result of an async function. */
 export async function runScriptInTestDocument(source: string): Promise<unknown> {
   const result: unknown = new Function(`return ${source}`)();

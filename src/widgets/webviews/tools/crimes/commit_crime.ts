@@ -2,7 +2,7 @@ import type { ItemTools } from "../quick_items/in_page/item_tools.ts";
 
 /**
  * Runs in the crimes page. Sends the same request as the page's own form and shows the game's response. Returns false
- * without sending it if the page can't show a response yet.
+ * without sending it if the page can't show a response.
  */
 export async function commitCrime({ sendTapRequest }: ItemTools, crimeAction: string, nerve: number): Promise<boolean> {
   if (!document.querySelector(".content-wrapper")) return false;

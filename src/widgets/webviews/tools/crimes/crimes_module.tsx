@@ -7,7 +7,7 @@ import {
   crimesCategories,
   getShortCrimeNameUnlessAmbiguous,
 } from "../../../../models/page_tools/crimes.ts";
-import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
+import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
@@ -61,15 +61,8 @@ interface ChipProps {
 function CrimeChip({ crime: { nerve, fullName, action }, label, pageToCommitCrimeIn }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
-  const commitThisCrime = async () => {
-    const isRequestSent = await runScriptUnlessConnectionSlow(
-      pageToCommitCrimeIn,
-      createScriptWithItemTools(commitCrime, action, nerve),
-    );
-    // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
-    if (isRequestSent || isRequestSent === undefined) return;
-    showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });
-  };
+  const commitThisCrime = () =>
+    runScriptUnlessConnectionSlow(pageToCommitCrimeIn, createScriptWithItemTools(commitCrime, action, nerve));
   return (
     <ChipButton tooltip={title} onTap={commitThisCrime} onLongPress={() => showBrowserToast({ text: title })}>
       <b className={`pp-nerve k-${nerveColor}`}>{nerve}</b>

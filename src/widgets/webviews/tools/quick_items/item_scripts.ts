@@ -21,7 +21,7 @@ export function createScriptWithItemTools<A extends unknown[]>(
   const toolsScript = `(${createItemTools})(${argumentToScriptText(bridge.object)})`;
   // Checks the site, as the web page may have changed to another one before the script runs.
   const isGameSiteScript = `location.origin === ${argumentToScriptText(new URL(gameSite).origin)}`;
-  return `${isGameSiteScript} ? (${script})(${[toolsScript, ...args.map(argumentToScriptText)].join(", ")}) : null`;
+  return `${isGameSiteScript} && (${script})(${[toolsScript, ...args.map(argumentToScriptText)].join(", ")})`;
 }
 
 /** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */

@@ -14,10 +14,15 @@ import { readTravelPageType } from "./travel_page_type.ts";
 
 const maxSecondTapDelayMs = 3000;
 
-/** Runs in the game's pages abroad. Clicks the game's button for travelling home, then confirms its question. */
-export function flyHome() {
+/**
+ * Runs in the game's pages abroad. Clicks the game's button for travelling home, then confirms its question. Returns
+ * false if the page has no such button.
+ */
+export function flyHome(): boolean {
   const findElement = (selector: string) => document.querySelector<HTMLElement>(selector);
-  (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
+  const travelHomeButton = findElement(".travel-home-header-button") ?? findElement("a.travel-home");
+  if (!travelHomeButton) return false;
+  travelHomeButton.click();
   // Confirms only the visible question, as the page may contain two such links, each with its own question.
   const confirmButtonSelector = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let attempts = 0;
@@ -28,6 +33,7 @@ export function flyHome() {
     if (confirmButton || ++attempts > 30) clearInterval(confirmationTimer);
     confirmButton?.click();
   }, 100);
+  return true;
 }
 
 /** Adds an icon for travelling home to the game's pages abroad. It needs a second tap within three seconds. */
