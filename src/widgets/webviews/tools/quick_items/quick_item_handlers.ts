@@ -54,18 +54,21 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountUpda
   return { status: result === "added" ? "success" : result };
 }
 
-/** Delay between the game's response about an item and the request for the status, which several quick taps share. */
-const statusRefreshDelayMs = 300;
-let statusRefreshTimer: ReturnType<typeof setTimeout> | undefined;
+/** Time from the game's response about an item to the request for the status, which all items in that time share. */
+const statusRefreshDelayMs = 1000;
+let isStatusRefreshScheduled = false;
 
 /**
  * Refreshes the user's status after they have used an item. The countdown beside the page would otherwise still show the
  * former end of a hospital stay, and the user would take one medical item too many.
  */
 function refreshStatusSoon() {
-  clearTimeout(statusRefreshTimer);
-  const refreshNow = () => unawaited(async () => find("OwnStatusController")?.refreshAfterGameAction(), "own status");
-  statusRefreshTimer = setTimeout(refreshNow, statusRefreshDelayMs);
+  if (isStatusRefreshScheduled) return;
+  isStatusRefreshScheduled = true;
+  setTimeout(() => {
+    isStatusRefreshScheduled = false;
+    unawaited(async () => find("OwnStatusController")?.refreshAfterGameAction(), "own status");
+  }, statusRefreshDelayMs);
 }
 
 /** Handlers that the quick item scripts in the game's web pages call. */

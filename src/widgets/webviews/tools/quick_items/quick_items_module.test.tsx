@@ -119,7 +119,7 @@ test("sends one request for each tap and shows the game's response in the page",
 
 test("uses an item once if it is tapped again before the game's response, and refreshes the player's status once", async () => {
   // Waits for the delayed refresh that the last test has caused.
-  await new Promise((done) => setTimeout(done, 300));
+  await new Promise((done) => setTimeout(done, 1000));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   cleanups.push(() => vi.useRealTimers());
   const refreshAfterGameAction = vi.fn();
@@ -137,11 +137,11 @@ test("uses an item once if it is tapped again before the game's response, and re
   const oldRequest = new GameDataRequest();
   for (const name of ["Tea", "Gum", "Tea"]) {
     await panel.tap(name);
-    await vi.advanceTimersByTimeAsync(200);
+    await vi.advanceTimersByTimeAsync(400);
   }
-  await vi.advanceTimersByTimeAsync(800);
-  expect([sentRequests.length, oldRequest.isOutdated, refreshAfterGameAction.mock.calls.length]).toEqual([2, true, 0]);
   await vi.advanceTimersByTimeAsync(300);
+  expect([sentRequests.length, oldRequest.isOutdated, refreshAfterGameAction.mock.calls.length]).toEqual([2, true, 0]);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(refreshAfterGameAction).toHaveBeenCalledOnce();
 });
 
