@@ -135,6 +135,24 @@ test("offers to paste after a long press on a field, even if there is nothing to
   expect(sentMessages.at(-1)).toEqual({ is: "copied", text: "5", isFormatted: false });
 });
 
+test("selects whole amounts, words and symbols in a field, and nothing between them", () => {
+  const document = openPage(`<input value="Don't pay $3,456,789. 🎩 5€">`);
+  const field = document.querySelector("input")!;
+  vi.stubGlobal("tell", () => undefined);
+  const touchFunctions = createLinkLookupAndSelectionFunctions(createHostPageScriptHelpers("tell"));
+  const getTextSelectedAt = (offset: number) => {
+    addMissingFunctions(document, {
+      elementFromPoint: () => field,
+      caretPositionFromPoint: () => ({ offsetNode: field, offset }),
+    });
+    touchFunctions.selectWordOrDescribeLink(1, 1);
+    return field.value.slice(field.selectionStart!, field.selectionEnd!);
+  };
+  expect([3, 11, 17, 22, 26].map(getTextSelectedAt)).toEqual(["Don't", "3,456,789", "3,456,789", "🎩", "5"]);
+  // Between the full stop and the space, where the app offers to paste.
+  expect(getTextSelectedAt(21)).toBe("");
+});
+
 test("finds links inside and around shadow roots", () => {
   const document = openPage(`<a href="https://a.test/around"><b></b></a><b></b>`);
   const touchFunctions = createLinkLookupAndSelectionFunctions(createHostPageScriptHelpers("tell"));

@@ -296,6 +296,19 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     }, 0);
   });
 
+  /**
+   * Returns the range of the word at an index of a text, by the rules of a double click: "25,000" and "don't" are one
+   * word. A symbol such as an emoji counts if no word touches the index. The range is empty at spaces and punctuation.
+   */
+  const findWordRange = (text: string, index: number): [start: number, end: number] => {
+    const segments = new Intl.Segmenter(undefined, { granularity: "word" }).segment(text);
+    const adjacentSegments = [segments.containing(index), segments.containing(index - 1)];
+    const word =
+      adjacentSegments.find((one) => one?.isWordLike) ??
+      adjacentSegments.find((one) => one && /[^\s\p{P}]/u.test(one.segment));
+    return word ? [word.index, word.index + word.segment.length] : [index, index];
+  };
+
   /** Selects the word at a point. Returns false if there is none. */
   const selectWord = (element: Element, x: number, y: number): boolean => {
     const caret = page.caretPositionFromPoint(x, y);
@@ -306,9 +319,7 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
         return true;
       }
       const caretIndex = caret?.offsetNode === element ? caret.offset : element.value.length;
-      const lengthBefore = /[^\s\p{P}]*$/u.exec(element.value.slice(0, caretIndex))![0].length;
-      const lengthAfter = /^[^\s\p{P}]*/u.exec(element.value.slice(caretIndex))![0].length;
-      element.setSelectionRange(caretIndex - lengthBefore, caretIndex + lengthAfter);
+      element.setSelectionRange(...findWordRange(element.value, caretIndex));
       return true;
     }
     const selection = page.getSelection();
@@ -326,14 +337,13 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     // Removes the focus from a field, as copying would otherwise use that field.
     const field = getFocusedField();
     if (field) unclobber(field).blur();
-    const lengthBefore = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
-    const lengthAfter = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
-    const end = caret.offset + Math.max(lengthAfter, lengthBefore === 0 ? 1 : 0);
+    const [start, end] = findWordRange(text, caret.offset);
+    // Selects at least one character, as an empty selection would have no menu.
     selection.setBaseAndExtent(
       caret.offsetNode,
-      caret.offset - lengthBefore,
+      start,
       caret.offsetNode,
-      Math.min(end, text.length),
+      Math.min(Math.max(end, start + 1), text.length),
     );
     return true;
   };
