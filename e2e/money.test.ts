@@ -54,12 +54,16 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await vaultPanel.getByText("$30,005,000").waitFor();
   await vaultPanel.getByText("$12,000,000").waitFor();
 
-  // Types "5k" as a phone's keyboard does, which composes words. The page writes it out as "5,000" meanwhile.
+  // Types "25k" as a phone's keyboard does, which composes words, deletes it at once and types "5k". The page writes out
+  // both amounts meanwhile.
   const vaultPath = "properties.php#/p=options&tab=vault";
   await player.tapWebPageElement("input[name=amount]", vaultPath);
   const keyboard = await page.context().newCDPSession(page);
-  for (const text of ["5", "5k"])
-    await keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  const composeWord = (text: string) =>
+    keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  for (const text of ["2", "25", "25k"]) await composeWord(text);
+  await expect.poll(() => player.focusedWebFieldText).toBe("25,000");
+  for (const text of ["", "5", "5k"]) await composeWord(text);
   await expect.poll(() => player.focusedWebFieldText).toBe("5,000");
   await player.tapWebPageElement("button[name=direction]", vaultPath);
   await vaultPanel.getByText("$12,005,000").waitFor();

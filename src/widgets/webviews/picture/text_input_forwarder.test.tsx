@@ -163,6 +163,34 @@ test("sends each letter of a composed amount once while the page reformats it, a
   expect([hiddenField.value, sentRequests.length]).toEqual(["50,000", 3]);
 });
 
+test.each([
+  { before: "", word: "250000", changedWord: "", result: "" },
+  { before: "", word: "3456789", changedWord: "345", result: "345" },
+  // The user types after "99" before the page's field has the focus.
+  { before: "99", word: "2345", changedWord: "", result: "99" },
+])("changes $word to '$changedWord' as a whole although the page has written out the amount", (example) => {
+  const pageField = { focus: 1, value: example.before, maxLength: null, readOnly: false };
+  let [start, end] = [example.before.length, example.before.length];
+  const typing = new TextInputForwarder(document.body, (request) => {
+    if (request.is === "caret") {
+      const clamp = (index: number) => Math.min(Math.max(index, 0), pageField.value.length);
+      [start, end] = [clamp(start + request.startDelta), clamp(end + request.endDelta)];
+    } else if (request.is === "insert") {
+      const text = pageField.value.slice(0, start) + request.text + pageField.value.slice(end);
+      pageField.value = text && Number(text.replaceAll(",", "")).toLocaleString("en-US");
+      start = end = pageField.value.length;
+    }
+  });
+  onTestFinished(() => typing.dispose());
+  const reportPageField = () => typing.syncWithPageField({ ...fieldType, ...fieldRect, ...pageField, start, end });
+  typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
+  composeWord(document.activeElement as HTMLTextAreaElement, "", example.word);
+  reportPageField();
+  reportPageField();
+  composeWord(document.activeElement as HTMLTextAreaElement, "", example.changedWord);
+  expect(pageField.value).toBe(example.result);
+});
+
 test("deletes only the composed word, not the text before it", () => {
   const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));

@@ -16,6 +16,10 @@ type TypedInputRequest = Extract<RequestWithoutLiveViewNumber, { typedInputNumbe
 
 /** Maximum time after a keystroke until the page reports a text that includes it. */
 const maxPageTextLagMs = 250;
+/** Matches a number, which the page may reformat while the user types, and an empty text. */
+const numberPattern = /^[\d,. $]*$/;
+/** Distance by which a caret reaches the start or end of any text. */
+const maxCaretDistance = 1e9;
 /** Maximum time to wait for the page's focus after a tap on a field. */
 const maxFocusWaitMs = 3000;
 
@@ -52,6 +56,11 @@ export class TextInputForwarder {
   private _lastSentTypedInputNumber = 0;
   private _lastHiddenFieldText = "";
   private _lastHiddenFieldCaret = { start: 0, end: 0 };
+  /**
+   * Text of the page's field that the hidden field lacks. Empty unless the user typed before the page's field had the
+   * focus.
+   */
+  private _missingText = { before: "", after: "" };
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /**
@@ -257,6 +266,7 @@ export class TextInputForwarder {
     else {
       this._lastHiddenFieldText = typedText;
       this._lastHiddenFieldCaret = { start: typedText.length, end: typedText.length };
+      this._missingText = { before: field.value.slice(0, field.start), after: field.value.slice(field.end) };
       this._lastTypedAt = performance.now();
       this._sendTypedInput({ is: "insert", text: typedText });
       this._selectInPage(selectionStart ?? typedText.length, selectionEnd ?? typedText.length);
@@ -391,6 +401,7 @@ export class TextInputForwarder {
   private _setHiddenFieldTextAndCaret(text: string, start: number, end: number) {
     this._lastHiddenFieldText = text;
     this._lastHiddenFieldCaret = { start, end };
+    this._missingText = { before: "", after: "" };
     // Ends the composition, as the page has another field or text now.
     this._sentCompositionStart = null;
     const input = this._activeHiddenInput;
@@ -441,10 +452,26 @@ export class TextInputForwarder {
       this._sendKeyPress("Backspace", "Backspace", 8);
     } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
+    } else if (replacedRange.start < replacedRange.end && numberPattern.test(this._pageField?.value ?? "")) {
+      this._replaceNumberInPage();
     } else {
       this._selectInPage(replacedRange.start, replacedRange.end);
       this._sendTypedInput({ is: "insert", text });
     }
+  }
+
+  /**
+   * Replaces the whole number in the page's field. If the page has written out an amount, e.g. "5k" as "5,000", the same
+   * part of it lies elsewhere than in the hidden field.
+   */
+  private _replaceNumberInPage() {
+    const { value, selectionStart, selectionEnd } = this._activeHiddenInput;
+    const { before, after } = this._missingText;
+    this._sendTypedInput({ is: "caret", startDelta: -maxCaretDistance, endDelta: maxCaretDistance });
+    this._sendTypedInput({ is: "insert", text: before + value + after });
+    const endOfInsertedText = value.length + after.length;
+    this._lastHiddenFieldCaret = { start: endOfInsertedText, end: endOfInsertedText };
+    this._selectInPage(selectionStart ?? value.length, selectionEnd ?? value.length);
   }
 
   private _sendComposition(previousText: string, caret: number) {
