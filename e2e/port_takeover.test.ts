@@ -110,12 +110,13 @@ test("loads no code from another program while the host is away, and continues a
   // Stops the host before the page has preloaded its remaining files.
   await page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
+  // Waits until the page has noticed, because the browser repeats requests that were under way when the host ended.
+  await page.getByText("Connecting to your computer again...").waitFor();
   const { receivedRequests, end } = await startProgramOnPort(app.url, () => new Response());
   await page.getByRole("button", { name: "Browser", exact: true }).click();
   await page.getByText("Your computer can't be reached. This opens as soon as it can.").waitFor();
   await expect.poll(() => receivedRequests.length, { timeout: maxWaitMs }).toBeGreaterThan(5);
-  // Accepts two requests, because browsers repeat those that were under way when the host ended.
-  expect(receivedRequests.filter((line) => /^GET .*\.(js|css)\b/.test(line)).length).toBeLessThanOrEqual(2);
+  expect(receivedRequests.filter((line) => /^GET .*\.(js|css)\b/.test(line))).toEqual([]);
   await end();
   await app.startHostAgain();
   await page.locator(".k-picture canvas").first().waitFor();
