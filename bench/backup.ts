@@ -1,6 +1,7 @@
 import { chromium } from "playwright-core";
 import { desktopSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
+import { waitUntilNextTapAccepted } from "../e2e/fingers.ts";
 import { TargetModel } from "../src/models/chaining/target_model.ts";
 import { createBackupText } from "../src/services/backup/backup_format.ts";
 import { encodeUserScriptList } from "../src/services/encoded_scripts.ts";
@@ -45,8 +46,7 @@ export async function runBenchmarkAndGetResults() {
     await clickButton("OK");
     await page.getByText(/^Identified \d+ saved preferences/).waitFor();
     times.push(performance.now() - start);
-    // Waits, as the dialog ignores a click right after the former "OK".
-    await page.waitForTimeout(500);
+    await waitUntilNextTapAccepted(page);
     await clickButton("Cancel");
   }
   await app.end();

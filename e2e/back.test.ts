@@ -2,6 +2,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { desktopSize, startApp } from "./app.ts";
+import { waitUntilNextTapAccepted } from "./fingers.ts";
 import { finishedTourIds, Player } from "./player.ts";
 
 /** The browser's tours, which are stored as finished. The dashboard's tour still appears. */
@@ -138,8 +139,7 @@ test("leaves a web page's question to the user until they see it", async () => {
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   await question.getByRole("button", { name: "OK" }).and(page.locator(":focus")).waitFor();
-  // Enter is ignored right after the dialog has closed.
-  await page.waitForTimeout(600);
+  await waitUntilNextTapAccepted(page);
   await page.keyboard.press("Enter");
   await player.waitForTitle("City");
 

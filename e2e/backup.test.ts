@@ -9,6 +9,7 @@ import { encodeUserScriptList } from "../src/services/encoded_scripts.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { phoneSize, startApp } from "./app.ts";
+import { waitUntilNextTapAccepted } from "./fingers.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const readSettings = async (folder: string) => Object.fromEntries(await createSettingsStore({ folder }).getAll());
@@ -70,8 +71,7 @@ test("restores a backup from its file after all data was lost", async () => {
   await secondApp.page.getByText("Invalid key or corrupt file").waitFor();
   await restoreWithKey("umbrella-42");
   await secondApp.page.getByText(/^Identified \d+ saved preferences/).waitFor();
-  // Waits, as the dialog ignores a tap right after the former "OK".
-  await secondApp.page.waitForTimeout(300);
+  await waitUntilNextTapAccepted(secondApp.page);
   await getButton(secondApp.page, "OK").click();
   await secondApp.page.getByText("Settings restored").waitFor();
   await secondApp.page.getByText("ZENDRA API USER LOADED").waitFor();

@@ -1,4 +1,5 @@
 import type { CDPSession, Locator, Page } from "playwright-core";
+import { minNoticeMs } from "../src/utils/pause.ts";
 
 export interface Point {
   x: number;
@@ -11,6 +12,11 @@ export async function getTapPoint(control: Locator): Promise<Point> {
   const { x, y, width, height } = (await control.boundingBox())!;
   return { x: x + width / 2, y: y + height / 2 };
 }
+
+/**
+ * Waits until the app accepts a tap or Enter on what the last one has brought to the same place, such as the next question.
+ */
+export const waitUntilNextTapAccepted = (page: Page) => page.waitForTimeout(minNoticeMs + 100);
 
 /** Waits until an element appears. Returns whether a tap in the next frame would reach the element. */
 export const isTappableWhenItAppears = (page: Page, selector: string) =>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { getTapPoint } from "./fingers.ts";
+import { getTapPoint, waitUntilNextTapAccepted } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
@@ -33,7 +33,7 @@ test("warns about unused energy before a flight, and flies home from abroad with
   await player.fingers.doubleTap(await getTapPoint(player.getButton("Travel home")));
   const confirmButton = player.getButton("Tap again to travel home");
   await confirmButton.waitFor();
-  await page.waitForTimeout(600);
+  await waitUntilNextTapAccepted(page);
   await confirmButton.tap();
   await player.waitForTitle("Traveling");
 });
