@@ -249,6 +249,9 @@ test.each(settingsPageCases)(
     for (const [name, value] of Object.entries(valuesBefore).reverse()) {
       const isSwitch = typeof value === "boolean";
       const control = page.locator(rootSelector).getByRole(isSwitch ? "switch" : "combobox", { name, exact: true });
+      // Presses the margin first. Playwright scrolls one control after the other to the same place, where the app would
+      // ignore the second of two quick taps.
+      await page.mouse.click(2, 300);
       await control.click();
       if (!isSwitch) {
         const options = page.getByRole("option");

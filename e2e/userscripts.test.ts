@@ -21,6 +21,7 @@ import {
   scriptValuePrefix,
 } from "../src/widgets/webviews/page_scripts/gm_functions.ts";
 import { getStartScripts } from "../src/widgets/webviews/page_scripts/start_scripts.ts";
+import { waitUntilNextTapAccepted } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 const viewSettings = {
@@ -370,6 +371,8 @@ test("installs a script from an address typed into the browser, and restores a d
   await player.restartWithSettings({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();
   await player.getButton("Advanced browser settings").tap();
+  // Playwright scrolls both buttons to the same place, because the message covers them.
+  await waitUntilNextTapAccepted(page);
   await player.getButton("Manage scripts").tap();
   await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
 });
