@@ -9,6 +9,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
+import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { recordGameAction } from "../../services/game_actions.ts";
@@ -40,6 +41,7 @@ beforeEach(async () => {
   clock.stopAt(now * 1000);
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("ProfileCache", new ProfileCache());
   registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
   registerAndInitInstance("ChainStatusController", new ChainStatusController());
   registerAndInitInstance("WebViewProvider", { openBrowserPreference, currentTabUrl: () => null } as never);

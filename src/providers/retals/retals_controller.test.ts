@@ -13,6 +13,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
+import { ProfileCache } from "../strength/profile_cache.ts";
 import { UserController } from "../user_controller.ts";
 import { findPlayersToHitBack } from "./open_retals.ts";
 import { RetalsController } from "./retals_controller.ts";
@@ -73,6 +74,7 @@ beforeEach(async () => {
   clock.stopAt(now * 1000);
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("ProfileCache", new ProfileCache());
   signIn("first");
   retals = new RetalsController();
   getFactionAttacks.mockReset().mockResolvedValue(createAttacks("7 > 1, 1"));

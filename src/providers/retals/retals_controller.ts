@@ -141,7 +141,7 @@ export class RetalsController {
     if (this.lastError || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
-    const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
+    const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), the("ProfileCache").getOwnPersonalStats()]);
     const profileRefresher = this.#profileRefresher;
     const fetchDetails: RefreshPlayerFunction = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
@@ -153,7 +153,7 @@ export class RetalsController {
       this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
-        profileSummary: summarizeProfile(profile, ownStats instanceof ApiError ? null : ownStats),
+        profileSummary: summarizeProfile(profile, ownStats),
         expectedRespectAndLatestResult:
           attacks instanceof ApiError ? null : getExpectedRespectAndLatestResult(attacks, profile),
       });

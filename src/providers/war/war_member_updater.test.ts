@@ -17,6 +17,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
+import { ProfileCache } from "../strength/profile_cache.ts";
 import { TargetsProvider } from "../targets/targets_provider.ts";
 import { WarController } from "./war_controller.ts";
 
@@ -35,6 +36,7 @@ beforeEach(async () => {
   registerUser();
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("ProfileCache", new ProfileCache());
   war = new WarController();
   expect(await war.addFaction(enemyFactionId)).toMatchObject({ success: true });
 });

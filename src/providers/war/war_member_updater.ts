@@ -2,7 +2,6 @@ import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
-import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { GameDataRequest } from "../../services/game_actions.ts";
 import { countryCheck } from "../../services/player_location.ts";
@@ -43,7 +42,7 @@ const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, interv
 /** Minimum age of each faction for an update of all factions after an action in the browser beside the roster. */
 const minAgeBesideGameSeconds = 10;
 
-type UserData = [AttackModel | ApiError, OwnPersonalStatsModel | ApiError, OwnProfileBasic | ApiError];
+type UserData = [AttackModel | ApiError, OwnProfileBasic | ApiError];
 
 /** The parts of `WarController` that updates need. */
 interface WarControllerForUpdates {
@@ -247,7 +246,7 @@ export class WarMemberUpdater {
     const isSamePlayer = createSamePlayerCheck();
     await this.#warController.whenLoaded;
     const factions = foughtFactions ?? this.#warController.factions;
-    const [[attacks, , ownProfile], ...factionResponses] = await Promise.all([
+    const [[attacks, ownProfile], ...factionResponses] = await Promise.all([
       this._getUserData(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
     ]);
@@ -362,17 +361,16 @@ export class WarMemberUpdater {
   private _getUserData(): Promise<UserData> {
     if (!this.#userDataResponse || clock.getMsSince(this.#userDataRequestedAt) >= maxUserDataAgeMs) {
       this.#userDataRequestedAt = clock.now();
-      this.#userDataResponse = Promise.all([
-        ApiCallsV1.getAttacks(),
-        ApiCallsV1.getOwnPersonalStats(),
-        ApiCallsV1.getOwnProfileBasic(),
-      ]).then((userData) => {
-        // The next update would otherwise report this error again, although the game may respond by then. But if the game
-        // refuses requests as too many, further ones would make that worse.
-        if (userData[2] instanceof ApiError && userData[2].errorId !== tooManyRequestsErrorId)
-          this.#userDataResponse = undefined;
-        return userData;
-      });
+      this.#userDataResponse = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnProfileBasic()]).then(
+        (userData) => {
+          // The next update would otherwise report this error again, although the game may respond by then. But if the game
+          // refuses requests as too many, further ones would make that worse.
+          const [, ownProfile] = userData;
+          if (ownProfile instanceof ApiError && ownProfile.errorId !== tooManyRequestsErrorId)
+            this.#userDataResponse = undefined;
+          return userData;
+        },
+      );
     }
     return this.#userDataResponse;
   }
@@ -380,9 +378,11 @@ export class WarMemberUpdater {
   /** Returns a function that refreshes one member. */
   private _createMemberRefreshFunction(): RefreshPlayerFunction {
     const userDataResponse = this._getUserData();
+    const ownStatsResponse = the("ProfileCache").getOwnPersonalStats();
     const isSamePlayer = createSamePlayerCheck();
     return async (playerId) => {
-      const [attacks, ownStats] = await userDataResponse;
+      const [attacks] = await userDataResponse;
+      const ownStats = await ownStatsResponse;
       const request = new GameDataRequest();
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;

@@ -110,11 +110,11 @@ export function updateMemberFromProfile(
   member: Member,
   profile: OtherProfileKuvo,
   attacks: AttackModel | ApiError,
-  ownStats: OwnPersonalStatsModel | ApiError,
+  ownStats: OwnPersonalStatsModel | null,
 ): Member {
   const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
   const memberItemCounts = getUsedItemAndAwardCounts(profile);
-  const ownItemCounts = ownStats instanceof ApiError ? null : getOwnCountsForComparison(ownStats);
+  const ownItemCounts = ownStats && getOwnCountsForComparison(ownStats);
   return {
     ...member,
     name: profile.name,
