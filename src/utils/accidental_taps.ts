@@ -14,7 +14,8 @@ const scrollingTouchEventTypes = ["touchstart", "touchmove"];
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControlOrEventTarget = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
-const dialogActionSelector = ".MuiDialogActions-root *";
+/** Matches the buttons of dialogs and toasts, which cover other controls for a short time. */
+const coveringButtonSelector = ".MuiDialogActions-root *, [role=status] button";
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
 /**
@@ -46,8 +47,12 @@ export function installAccidentalTapFilter() {
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
     const controlUnderFinger = findControlOrEventTarget(event);
-    // Leaves more time for a dialog's buttons, which answer a question that the user has to read first.
-    const minGapMs = controlUnderFinger?.matches(dialogActionSelector) ? minNoticeMs : maxAccidentalSecondTapMs;
+    // Leaves more time before a tap on such a button, as the user has to read the question first, and after one, as it may
+    // have been the first tap of a slow double tap.
+    const isCoveringButtonTapped = [previousTap?.control, controlUnderFinger].some((control) =>
+      control?.matches(coveringButtonSelector),
+    );
+    const minGapMs = isCoveringButtonTapped ? minNoticeMs : maxAccidentalSecondTapMs;
     isAccidental =
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
