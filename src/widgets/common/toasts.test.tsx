@@ -41,6 +41,17 @@ test("a swipe closes a toast, unless the finger was down before the toast appear
   expect(getToastTexts()).toEqual([]);
 });
 
+test("takes taps on a button for a moment after its time is over, but only one", () => {
+  const undo = vi.fn();
+  addTestToast("Off", { seconds: 9, action: { text: "Undo", run: undo } });
+  advanceTime(9400);
+  const button = screen.getByText("Undo");
+  act(() => button.click());
+  expect(button.closest(".leaving")).not.toBeNull();
+  advanceTime(200);
+  expect([undo.mock.calls.length, getToastTexts()]).toEqual([1, []]);
+});
+
 test("limits the number of short messages and shows each once; toasts with a button or without a time limit stay", () => {
   addTestToast("Requesting", { seconds: null });
   addTestToast("A waste", { seconds: 9, elementInsteadOfText: <p role="status">A waste</p> });

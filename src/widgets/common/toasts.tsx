@@ -5,6 +5,7 @@ import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "rea
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
 import { getLayoutPartAttribute, getLayoutPartSelector } from "../../utils/layout_parts.ts";
+import { minNoticeMs } from "../../utils/pause.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { isReplacementFor, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
@@ -15,7 +16,11 @@ import { useSwipeAway } from "./use_swipe_away.ts";
 
 interface ToastData extends ToastRequest {
   id: number;
-  isClosing: boolean;
+  /**
+   * Set while the toast closes. "leaving": it was closed. "expiring" or, with buttons, "fading": its time is over, but a
+   * finger may be on its way there, so it takes taps until the end.
+   */
+  closing?: "leaving" | "expiring" | "fading";
 }
 
 /**
@@ -40,16 +45,20 @@ class ToastListState {
     const isDuplicate = (one: ToastData) =>
       isTimedTextToast(one) && one.text === request.text && one.title === request.title;
     const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacementFor(request, one));
-    this.toasts = [...others, { ...request, id, isClosing: false }];
+    this.toasts = [...others, { ...request, id }];
     for (const old of this.toasts.filter(isTimedTextToast).slice(0, -maxTimedTextToasts)) this.closeToast(old.id);
     if (request.seconds !== null) this._scheduleClosing(id, (request.seconds ?? 3) * 1000);
     return () => this.closeToast(id);
   }
 
-  closeToast(id: number) {
-    if (!this.toasts.some((one) => one.id === id && !one.isClosing)) return;
-    this.toasts = this.toasts.map((one) => (one.id === id ? { ...one, isClosing: true } : one));
-    setTimeout(() => this._removeToast(id), closingAnimationMs);
+  closeToast(id: number, isTimeOver = false) {
+    const toast = this.toasts.find((one) => one.id === id);
+    // A toast whose time is over can still be closed.
+    if (!toast || toast.closing === "leaving") return;
+    const closingByItself = isTimedTextToast(toast) ? "expiring" : "fading";
+    const closing = isTimeOver ? closingByItself : "leaving";
+    this.toasts = this.toasts.map((one) => (one === toast ? { ...one, closing } : one));
+    setTimeout(() => this._removeToast(id), closing === "fading" ? minNoticeMs : closingAnimationMs);
   }
   closeAllToasts() {
     for (const { id } of this.toasts) this.closeToast(id);
@@ -68,15 +77,15 @@ class ToastListState {
   /** Closes a toast after this time. While the app is hidden, the time starts again when the user returns. */
   private _scheduleClosing(id: number, ms: number) {
     setTimeout(() => {
-      if (!document.hidden) this.closeToast(id);
+      if (!document.hidden) this.closeToast(id, true);
       else document.addEventListener("visibilitychange", () => this._scheduleClosing(id, ms), { once: true });
     }, ms);
   }
 }
 
 /** Returns whether a toast is only a text that disappears by itself. */
-const isTimedTextToast = ({ seconds, action, elementInsteadOfText, isClosing }: ToastData) =>
-  seconds !== null && !action && !elementInsteadOfText && !isClosing;
+const isTimedTextToast = ({ seconds, action, elementInsteadOfText, closing }: ToastData) =>
+  seconds !== null && !action && !elementInsteadOfText && !closing;
 
 const toastList = new ToastListState();
 export const addToast = toastList.addToast;
@@ -230,7 +239,7 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly ToastDa
 
 const renderToast = (toast: ToastData) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: adds no interaction
-  <div key={toast.id} className={toast.isClosing ? "leaving" : undefined} onMouseDown={keepFocus}>
+  <div key={toast.id} className={toast.closing} onMouseDown={keepFocus}>
     <ToastView {...toast} />
   </div>
 );

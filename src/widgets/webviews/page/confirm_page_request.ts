@@ -18,7 +18,7 @@ export function confirmPageRequestUnlessJustAsked(page: object, text: string, bu
 export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
   nextQuestionAllowedAtByPage.set(page, clock.now() + toastSeconds * 1000);
   return new Promise((done) => {
-    showBrowserToast({ text, seconds: toastSeconds, action: { text: buttonText, run: () => done(true) } });
-    setTimeout(() => done(false), toastSeconds * 1000);
+    const action = { text: buttonText, run: () => done(true) };
+    showBrowserToast({ text, seconds: toastSeconds, action, onClosed: () => done(false) });
   });
 }

@@ -158,7 +158,6 @@ test("reports a download that was interrupted by a reload of the app, after the 
 });
 
 test("asks before downloads without a tap, one after the other, until the user doesn't take a file", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
   await platform.files.write("temporary", filePath, new Uint8Array([1]));
   const firstDownload = startDownload({ byTap: false });
   emitProgress({ received: 1, total: 1, state: "done", file: filePath });
@@ -171,8 +170,8 @@ test("asks before downloads without a tap, one after the other, until the user d
   expect(platform.deviceCalls.sharedTextsAndFileNames).toEqual(["a.txt"]);
   expect(getQuestions()).toEqual(["a.txt", "2.txt"]);
   expect(cancelDownload).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(vi.mocked(cancelDownload).mock.calls).toEqual([["2"], ["3"], ["4"]]);
+  toasts.findLast(({ action }) => action)!.onClosed!();
+  await vi.waitFor(() => expect(vi.mocked(cancelDownload).mock.calls).toEqual([["2"], ["3"], ["4"]]));
   expect(getQuestions()).toEqual(["a.txt", "2.txt"]);
 });
 
