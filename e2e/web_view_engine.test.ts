@@ -86,6 +86,14 @@ const waitForLiveViewEvent = <K extends LiveViewEvent["is"]>(
 const waitForResult = (id: string, source: string, value: unknown) =>
   vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { interval: 20 });
 
+/** Makes this site the game's until the end of the test. */
+function changeGameSite(gameSite: string) {
+  const { client } = platform.context.config;
+  const { gameSite: originalSite } = client;
+  onTestFinished(() => void Object.assign(client, { gameSite: originalSite }));
+  Object.assign(client, { gameSite });
+}
+
 /** Answers the dialogs of web pages until the returned function is called. */
 const answerDialogs = (
   getAnswer: (dialog: WebPageDialog, viewId: string) => WebPageDialogAnswer | Promise<WebPageDialogAnswer>,
@@ -707,11 +715,8 @@ test("saves and restores the game's session, and deletes it for good", async () 
 });
 
 test("deletes a partitioned session cookie of the game, too", async () => {
-  const { client: clientConfig } = platform.context.config;
-  const originalSite = clientConfig.gameSite;
   const site = "https://www.game.test";
-  onTestFinished(() => void Object.assign(clientConfig, { gameSite: originalSite }));
-  Object.assign(clientConfig, { gameSite: site });
+  changeGameSite(site);
   const partition = { topLevelSite: "https://game.test", hasCrossSiteAncestor: false };
   await views.setCookie(site, { name: "PHPSESSID", value: "apart", path: "/", secure: true, partition });
   const getCookieNames = async () => (await views.getCookies(site)).map(({ name }) => name);
@@ -854,9 +859,12 @@ test("tells when the game has responded to a tap, also once the browser is close
       // A userscript may refresh a list by clicks of its own.
       document.querySelector("i").onclick = () => fetch("/header");</script>`,
   );
+  // The app counts a tap as carried out after ten seconds at the latest. Taps of earlier tests were on another site.
+  const gameSite = "http://www.localhost";
+  changeGameSite(gameSite);
   const onUserAction = vi.fn();
   onTestFinished(platform.on("userActionInGame", onUserAction));
-  const id = await openView("/gym");
+  const id = await openView("", { url: `${gameSite}/gym` });
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await waitForResult(id, "document.visibilityState", "visible");
