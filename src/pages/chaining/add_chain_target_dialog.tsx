@@ -2,57 +2,37 @@ import "../../widgets/chaining/chaining.css";
 import { mdiDeleteForeverOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { isPlayerId } from "../../utils/player_id.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { parsePlayerIdOrNull } from "../../utils/player_id.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { ListDialog } from "../../widgets/common/list_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
+import { getIdErrorOrEmpty, PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Lets the user add, remove and sort the players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
   const { close } = usePageHandle();
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
-  const [id, setId] = useState("");
-  const [error, setError] = useState("");
-  const [isBusy, run] = useRequestWithResultToast();
-  const addTypedTarget = async () => {
-    const idError = getAddTargetErrorOrEmpty(id.trim(), panicTargets);
-    setError(idError);
-    if (idError !== "") return;
-    if (await run(() => addIdAndGetToast("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
-  };
+  const { fieldProps, submitId } = usePlayerIdField((id) => addIdAndGetToast("panic", id), {
+    getErrorOrEmpty: (text, addingCount) => getAddTargetErrorOrEmpty(text, panicTargets, addingCount),
+  });
   return (
     <ListDialog
       title="Panic Mode Targets"
       onClose={() => close()}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(addTypedTarget, "panic target")}>
-            Add
-          </Button>
+          <Button onClick={submitId}>Add</Button>
           <Button onClick={() => close()}>Close</Button>
         </>
       }
     >
-      <PlayerIdField
-        label="Insert user ID"
-        value={id}
-        error={error}
-        onChange={(typed) => {
-          setId(typed);
-          setError("");
-        }}
-        onEnter={() => !isBusy && unawaited(addTypedTarget, "panic target")}
-      />
+      <PlayerIdField label="Insert user ID" {...fieldProps} />
       <div className="k-grow" style={{ overflowY: "auto" }}>
         {panicTargets.length === 0 && (
           <p className="k-quiet" style={{ textAlign: "center" }}>
@@ -93,12 +73,15 @@ function PanicTargetRow({ target }: { target: PanicTargetModel }) {
   );
 }
 
-/** Returns why the typed id can't be added to the panic mode targets, or "" if it can. */
-function getAddTargetErrorOrEmpty(id: string, targets: readonly PanicTargetModel[]): string {
-  if (id === "") return "Cannot be empty!";
-  if (targets.length >= maxPanicTargets) return `Maximum ${maxPanicTargets} targets!`;
-  if (targets.some((target) => String(target.id) === id)) return "Already in the list!";
-  return isPlayerId(id) ? "" : `${id} is not a valid ID!`;
+/**
+ * Returns why the typed id can't be added to the panic mode targets, or "" if it can. `addingCount`: number of players who
+ * are being added.
+ */
+function getAddTargetErrorOrEmpty(text: string, targets: readonly PanicTargetModel[], addingCount: number): string {
+  if (text.trim() !== "" && targets.length + addingCount >= maxPanicTargets)
+    return `Maximum ${maxPanicTargets} targets!`;
+  const id = parsePlayerIdOrNull(text);
+  return targets.some((target) => String(target.id) === id) ? "Already in the list!" : getIdErrorOrEmpty(text);
 }
 
 export default AddChainTargetDialog;

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
+import { provide, registerAndInitInstance } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
@@ -224,10 +224,12 @@ test("adds only valid panic targets, and each only once", async () => {
   submitTargetId("43");
   await waitFor(() => expect(ApiCallsV1.getTarget).toHaveBeenCalledTimes(2));
   runInAction(() => {
-    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id });
+    for (let id = 100; id < 108; id++) chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id });
   });
-  expect(the("ChainStatusController").panicTargets).toHaveLength(10);
+  // The tenth target is still being added.
+  vi.mocked(ApiCallsV1.getTarget).mockReturnValue(new Promise(() => undefined));
   submitTargetId("44");
+  submitTargetId("45");
   screen.getByText("Maximum 10 targets!");
   tapElement("button", "Remove Ann");
   expect(screen.queryByText(/Ann/)).toBeNull();

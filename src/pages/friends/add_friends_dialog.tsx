@@ -5,30 +5,18 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionImporter } from "../../providers/friends/faction_import.ts";
-import { showToast, toastPalette } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
-import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addFactionMembersAndGetToast } from "../../widgets/player_lists/add_faction_members_to_friends.ts";
 import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const runningImport = the("FriendsProvider").runningFactionImporter;
-  const idField = usePlayerIdField();
   const [usesMemberId, setUsesMemberId] = useState(false);
-  const importTypedFaction = async () => {
-    const id = idField.readValidId();
-    if (id === null) return;
-    // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
-    const resultToast = await addFactionMembersAndGetToast(usesMemberId, id);
-    showToast(resultToast);
-    if (resultToast.color !== toastPalette.red) idField.clearHandledId(id);
-  };
-  const startImport = () => unawaited(importTypedFaction, "import faction");
+  const { fieldProps, submitId } = usePlayerIdField((id) => addFactionMembersAndGetToast(usesMemberId, id));
   const cancelImportAndClose = () => {
     runningImport?.cancelImport();
     onClose();
@@ -48,7 +36,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
               {runningImport.isCancelled ? "Cancelling..." : "Cancel"}
             </Button>
           ) : (
-            <Button onClick={startImport}>Import</Button>
+            <Button onClick={submitId}>Import</Button>
           )}
           <Button onClick={cancelImportAndClose}>Close</Button>
         </>
@@ -62,11 +50,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
           <hr />
           <b>From faction</b>
           <div className="k-line fr-field">
-            <PlayerIdField
-              label={usesMemberId ? "Insert user ID" : "Insert faction ID"}
-              {...idField.fieldProps}
-              onEnter={startImport}
-            />
+            <PlayerIdField label={usesMemberId ? "Insert user ID" : "Insert faction ID"} {...fieldProps} />
             <IconButton
               icon={usesMemberId ? mdiAccountGroup : mdiAccount}
               label={usesMemberId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
@@ -81,19 +65,13 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
 });
 
 function AddFriendForm() {
-  const idField = usePlayerIdField();
-  const [isBusy, run] = useRequestWithResultToast();
-  const addTypedFriend = async () => {
-    const id = idField.readValidId();
-    if (id !== null && (await run(() => addIdAndGetToast("friends", id)))) idField.clearHandledId(id);
-  };
-  const addFriendIfIdle = () => !isBusy && unawaited(addTypedFriend, "new friend");
+  const { fieldProps, submitId } = usePlayerIdField((id) => addIdAndGetToast("friends", id));
   return (
     <>
       <b>Individual</b>
       <div className="k-line fr-field">
-        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onEnter={addFriendIfIdle} />
-        <Button variant="contained" loading={isBusy} onClick={addFriendIfIdle}>
+        <PlayerIdField label="Insert friend ID" {...fieldProps} />
+        <Button variant="contained" onClick={submitId}>
           Add
         </Button>
       </div>

@@ -1,20 +1,18 @@
 import { mdiAccount, mdiAccountGroup, mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
-import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
-import { useId, useState } from "react";
+import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
+import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
-import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addFriendlyFactionAndGetToast } from "../../widgets/player_lists/add_friendly_faction.ts";
 
 function removeFriendlyFaction({ id, name }: FriendlyFaction) {
@@ -99,31 +97,20 @@ function RemoveAllFactionsDialog({ onClose }: { onClose(): void }) {
 
 function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayerId, setIsPlayerId] = useState(false);
-  const [text, setText] = useState("");
-  const [error, setError] = useState("");
-  const formId = useId();
-  const [isRequestRunning, runRequest, cancelRequest] = useRequestWithResultToast(onClose);
-  const addFaction = async () => {
-    const id = Number(text);
-    if (id === 0) {
-      setError("Enter a valid ID!");
-      return;
-    }
-    if (await runRequest((cancelSignal) => addFriendlyFactionAndGetToast(id, isPlayerId, cancelSignal))) onClose();
-  };
+  const { fieldProps, submitId, isAdding } = usePlayerIdField(
+    (id) => addFriendlyFactionAndGetToast(Number(id), isPlayerId),
+    { getErrorOrEmpty: (text) => (Number(text) === 0 ? "Enter a valid ID!" : ""), onAllAdded: onClose },
+  );
   return (
     <KuvoDialog
       isForTyping
       name="Add a friendly faction"
       badge={{ icon: mdiAccountGroup }}
       onClose={onClose}
-      onCancel={cancelRequest}
       actions={
         <>
-          <Button onClick={cancelRequest}>Cancel</Button>
-          <Button type="submit" form={formId} loading={isRequestRunning}>
-            Add
-          </Button>
+          <Button onClick={onClose}>{isAdding ? "Close" : "Cancel"}</Button>
+          <Button onClick={submitId}>Add</Button>
         </>
       }
     >
@@ -131,33 +118,19 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
         You can find the faction ID in the browser address bar when visiting another faction. If in doubt, press the
         icon to the right to switch between faction ID and player ID input
       </p>
-      <form
-        id={formId}
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (!isRequestRunning) unawaited(addFaction, "friendly faction");
-        }}
-      >
-        <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
-          <TextField
-            fullWidth
-            label={isPlayerId ? "Insert user ID" : "Insert faction ID"}
-            value={text}
-            error={error !== ""}
-            helperText={error}
-            onChange={(event) => {
-              setText(event.target.value.replace(/\D/g, ""));
-              setError("");
-            }}
-            slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 8, autoComplete: "off" } }}
-          />
-          <IconButton
-            icon={isPlayerId ? mdiAccountGroup : mdiAccount}
-            label={isPlayerId ? "Use a faction's ID" : "Use a player's ID"}
-            onTap={() => setIsPlayerId(!isPlayerId)}
-          />
-        </div>
-      </form>
+      <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
+        <PlayerIdField
+          label={isPlayerId ? "Insert user ID" : "Insert faction ID"}
+          {...fieldProps}
+          maxLength={8}
+          onChange={(text) => fieldProps.onChange(text.replace(/\D/g, ""))}
+        />
+        <IconButton
+          icon={isPlayerId ? mdiAccountGroup : mdiAccount}
+          label={isPlayerId ? "Use a faction's ID" : "Use a player's ID"}
+          onTap={() => setIsPlayerId(!isPlayerId)}
+        />
+      </div>
     </KuvoDialog>
   );
 }

@@ -64,26 +64,20 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
   ]);
 });
 
-test.each([
-  ["Cancel", () => fireEvent.click(screen.getByRole("button", { name: "Cancel" }))],
-  ["back", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
-])(
-  `doesn't add a friendly faction when the dialog is left by "%s" before the game responds`,
-  async (_, leaveDialog) => {
-    const factionResponse = Promise.withResolvers<FactionModel>();
-    vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(factionResponse.promise);
-    render(<FriendlyFactionsPage />);
-    const pressButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-    pressButton("Add");
-    const addDialog = within(screen.getByRole("dialog"));
-    fireEvent.change(addDialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
-    fireEvent.submit(addDialog.getByLabelText("Insert faction ID"));
-    leaveDialog();
-    factionResponse.resolve({ name: "beta" } as FactionModel);
-    await new Promise((done) => setTimeout(done));
-    expect([settings.friendlyFactions, toasts]).toEqual([[], []]);
-  },
-);
+test("adds a friendly faction although the user closes the dialog before the game responds", async () => {
+  const factionResponse = Promise.withResolvers<FactionModel>();
+  vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(factionResponse.promise);
+  render(<FriendlyFactionsPage />);
+  const pressButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  pressButton("Add");
+  const addDialog = within(screen.getByRole("dialog"));
+  fireEvent.change(addDialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
+  fireEvent.click(addDialog.getByRole("button", { name: "Add" }));
+  pressButton("Close");
+  factionResponse.resolve({ name: "beta" } as FactionModel);
+  await vi.waitFor(() => expect(toasts).toEqual(["Added beta!"]));
+  expect(settings.friendlyFactions).toMatchObject([{ name: "beta" }]);
+});
 
 test("updates the right exception when others are deleted during the edit", () => {
   for (const name of ["a", "b", "c"]) settings.addLockedTabNavigationException(name, name);

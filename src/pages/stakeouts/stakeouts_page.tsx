@@ -27,10 +27,11 @@ const StakeoutsPage = observer(() => {
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "info">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isListFull = stakeoutList.players.length >= maxStakeouts;
+  const fullListMessage = `You have reached a maximum of ${maxStakeouts} stakeout targets!`;
   const closeDialog = () => setOpenedDialog("");
   const openAddDialog = () => {
     if (!isListFull) return setOpenedDialog("add");
-    showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastPalette.grey });
+    showToast({ text: fullListMessage, color: toastPalette.grey });
   };
   return (
     <PageFrame
@@ -68,7 +69,15 @@ const StakeoutsPage = observer(() => {
         <StakeoutList scroller={scroller} />
       )}
       {openedDialog === "add" && (
-        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" listName="stakeouts" onClose={closeDialog} />
+        <AddPlayerDialog
+          icon={mdiCctv}
+          label="Insert player ID"
+          listName="stakeouts"
+          getListErrorOrEmpty={(addingCount) =>
+            stakeoutList.players.length + addingCount >= maxStakeouts ? fullListMessage : ""
+          }
+          onClose={closeDialog}
+        />
       )}
       {openedDialog === "info" && <StakeoutsInfoDialog onClose={closeDialog} />}
     </PageFrame>

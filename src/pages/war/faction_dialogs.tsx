@@ -17,7 +17,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
-import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../../widgets/war/add_faction.ts";
 import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
@@ -30,13 +29,9 @@ interface AddFactionProps {
 
 /** Adds enemy factions to the war roster, and hides or removes them. */
 export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClose }: AddFactionProps) => {
-  const idField = usePlayerIdField();
-  const [isRequestRunning, runRequest] = useRequestWithResultToast();
-  const addFaction = async () => {
-    const id = idField.readValidId();
-    const addAndGetToast = usesPlayerId ? addFactionOfPlayerToWarAndGetToast : addFactionToWarAndGetToast;
-    if (id !== null && (await runRequest(() => addAndGetToast(id)))) idField.clearHandledId(id);
-  };
+  const { fieldProps, submitId } = usePlayerIdField(
+    usesPlayerId ? addFactionOfPlayerToWarAndGetToast : addFactionToWarAndGetToast,
+  );
   const { factions } = the("WarController");
   return (
     <KuvoDialog
@@ -47,20 +42,14 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
       onClose={onClose}
       actions={
         <>
-          <Button loading={isRequestRunning} onClick={() => unawaited(addFaction, "new enemy")}>
-            Add
-          </Button>
+          <Button onClick={submitId}>Add</Button>
           <Button onClick={onClose}>Close</Button>
         </>
       }
     >
       <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
       <div className="k-line" style={{ alignItems: "flex-start", marginTop: 16 }}>
-        <PlayerIdField
-          label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
-          {...idField.fieldProps}
-          onEnter={() => !isRequestRunning && unawaited(addFaction, "new enemy")}
-        />
+        <PlayerIdField label={usesPlayerId ? "Insert user ID" : "Insert faction ID"} {...fieldProps} />
         <IconButton
           icon={usesPlayerId ? mdiShieldAccount : mdiAccount}
           label={usesPlayerId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}

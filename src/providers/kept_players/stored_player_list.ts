@@ -65,8 +65,6 @@ export interface AddPlayerOptions {
   refetchesExistingPlayer?: boolean;
   /** Whether more players are added right afterwards. The list is then stored later, not after each player. */
   hasMorePlayersToAdd?: boolean;
-  /** Aborted if the user cancels while the game hasn't responded yet. Nobody is added then. */
-  cancelSignal?: AbortSignal;
 }
 
 interface ImportPlayersOptions {
@@ -149,13 +147,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     fetchPlayer: PlayerFetcher<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
-    const {
-      notes = "",
-      notesColor = "",
-      refetchesExistingPlayer = false,
-      hasMorePlayersToAdd = false,
-      cancelSignal,
-    } = options;
+    const { notes = "", notesColor = "", refetchesExistingPlayer = false, hasMorePlayersToAdd = false } = options;
     if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
     const isRejectedDuplicate = () => !refetchesExistingPlayer && this.getPlayer(id) !== undefined;
@@ -163,7 +155,6 @@ export class StoredPlayerList<P extends { name: string | null }> {
     await this.whenLoaded;
     if (isRejectedDuplicate()) return createAddFailure(this.#options.alreadyAddedError);
     const createRecord = await this._fetchRecordFactoryAndCheckId(id, fetchPlayer);
-    cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this.#wipeCount)
       return createAddFailure(`You have wiped your ${this.#options.name} meanwhile`);

@@ -12,7 +12,6 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
-  type AddPlayerOptions,
   type AddPlayerResult,
   type CreateFromPreviousRecord,
   StoredPlayerList,
@@ -85,8 +84,8 @@ export class StakeoutsController {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnablingStakeouts;
   }
 
-  addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
-    return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutAndGetRecordFactory, options);
+  addStakeout(playerId: string): Promise<AddPlayerResult> {
+    return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutAndGetRecordFactory);
   }
 
   /**

@@ -85,18 +85,6 @@ test("updates targets correctly while the list is sorted and changed", async () 
   expect(await loadStoredIds()).toEqual([1, 3, 4]);
 });
 
-test("doesn't add a target whose request was cancelled", async () => {
-  const targets = await createProvider();
-  const targetResponse = Promise.withResolvers<TargetModel>();
-  getTarget.mockReturnValue(targetResponse.promise);
-  const abortController = new AbortController();
-  const added = targets.addTarget(noAttacks, "4", { cancelSignal: abortController.signal });
-  abortController.abort();
-  targetResponse.resolve(createTarget(4));
-  await expect(added).rejects.toBe(abortController.signal.reason);
-  expect(targets.targets).toEqual([]);
-});
-
 test("adds a target during loading to the stored list, and sets unreadable entries aside", async () => {
   await prefs.setTargetsList([createStoredTarget(5), "{damaged", createStoredTarget(5), '{"player_id":null}']);
   const targets = new TargetsProvider();

@@ -1,6 +1,11 @@
+import CircularProgress from "@mui/material/CircularProgress";
+import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
-import { useState } from "react";
+import { type RefObject, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { parsePlayerIdOrNull } from "../../utils/player_id.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { createEnterHandler } from "./on_enter.ts";
 
 interface Props {
@@ -8,49 +13,115 @@ interface Props {
   value: string;
   /** Error message, or an empty string. Disappears as soon as the user changes the text. */
   error: string;
+  /** Whether the field shows that ids are being added. */
+  isAdding: boolean;
+  maxLength?: number;
+  inputRef: RefObject<HTMLInputElement | null>;
   onChange(value: string): void;
   onEnter(): void;
 }
 
-/** Field for the id of a player. Enter selects the id, so that the user can type the next one while this one is added. */
-export const PlayerIdField = ({ label, value, error, onChange, onEnter }: Props) => (
+/** Field for the id of a player or faction. See `usePlayerIdField`. */
+export const PlayerIdField = ({
+  label,
+  value,
+  error,
+  isAdding,
+  maxLength = 10,
+  inputRef,
+  onChange,
+  onEnter,
+}: Props) => (
   <TextField
     fullWidth
     label={label}
     value={value}
     error={error !== ""}
     helperText={error}
+    inputRef={inputRef}
     onChange={(event) => onChange(event.target.value)}
-    onKeyDown={(event) =>
-      createEnterHandler(() => {
-        (event.target as HTMLInputElement).select();
-        onEnter();
-      })(event)
-    }
-    slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
+    onKeyDown={createEnterHandler(onEnter)}
+    slotProps={{
+      htmlInput: { inputMode: "numeric", maxLength, autoComplete: "off" },
+      input: {
+        endAdornment: isAdding && (
+          <InputAdornment position="end">
+            <CircularProgress size={20} aria-label="Adding" />
+          </InputAdornment>
+        ),
+      },
+    }}
   />
 );
 
-/** Returns the state of a `PlayerIdField`. */
-export function usePlayerIdField() {
+/** Returns why a typed text is no id, or "" if it is one. */
+export function getIdErrorOrEmpty(text: string): string {
+  if (text.trim() === "") return "Cannot be empty!";
+  return parsePlayerIdOrNull(text) === null ? `${text} is not a valid ID!` : "";
+}
+
+interface PlayerIdFieldOptions {
+  /** Returns why the typed text can't be submitted, or "" if it can. `addingCount`: number of ids that are being added. */
+  getErrorOrEmpty?(text: string, addingCount: number): string;
+  /** Called when the last id has been added and the user has left the field, e.g. by tapping "Add". */
+  onAllAdded?(): void;
+}
+
+/**
+ * Returns the props of a `PlayerIdField`, and a function for its "Add" button. `addIdAndGetToast` adds an id and returns
+ * a toast with the result, which is green if it was added.
+ *
+ * The field is emptied at once, so that the user can submit the next id while earlier ones are still being added, also
+ * after the dialog has closed. A refused id returns to the field, unless the user has typed on.
+ */
+export function usePlayerIdField(
+  addIdAndGetToast: (id: string) => Promise<ToastRequest>,
+  { getErrorOrEmpty = getIdErrorOrEmpty, onAllAdded }: PlayerIdFieldOptions = {},
+) {
   const [value, setValue] = useState("");
   const [error, setError] = useState("");
-  return {
-    fieldProps: {
-      value,
-      error,
-      onChange(typed: string) {
-        setValue(typed);
-        setError("");
-      },
-    },
-    /** Returns the typed id. If it isn't valid, shows an error message and returns null. */
-    readValidId(): string | null {
-      const id = parsePlayerIdOrNull(value);
-      if (id === null) setError(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
-      return id;
-    },
-    /** Empties the field after this id was handled. Keeps the text if the user has typed another id meanwhile. */
-    clearHandledId: (id: string) => setValue((typed) => (parsePlayerIdOrNull(typed) === id ? "" : typed)),
+  const [isAdding, setIsAdding] = useState(false);
+  const addingCount = useRef(0);
+  const inputRef = useRef<HTMLInputElement>(null);
+
+  const changeAddingCount = (change: number) => {
+    addingCount.current += change;
+    setIsAdding(addingCount.current > 0);
   };
+  /** Selects a text that wasn't accepted, so that the next id replaces it if the user types on. */
+  const selectTextIfFocused = () => {
+    if (inputRef.current === document.activeElement) inputRef.current?.select();
+  };
+  const returnRefusedId = (id: string) => {
+    if (inputRef.current?.value) return;
+    flushSync(() => setValue(id));
+    selectTextIfFocused();
+  };
+  const addId = async (id: string) => {
+    changeAddingCount(1);
+    const toast = await addIdAndGetToast(id).finally(() => changeAddingCount(-1));
+    const isAdded = toast.color === toastPalette.green;
+    // Names a refused id, as several ids may be under way.
+    showToast(isAdded || toast.text.includes(id) ? toast : { title: id, ...toast });
+    if (!isAdded) returnRefusedId(id);
+    else if (addingCount.current === 0 && inputRef.current?.value === "" && inputRef.current !== document.activeElement)
+      onAllAdded?.();
+  };
+  const submitId = () => {
+    // Ignores the second tap of a double tap, which finds the field empty.
+    if (value === "" && isAdding) return;
+    const newError = getErrorOrEmpty(value, addingCount.current);
+    setError(newError);
+    if (newError !== "") {
+      selectTextIfFocused();
+      return;
+    }
+    setValue("");
+    unawaited(addId(parsePlayerIdOrNull(value)!), "add id");
+  };
+  const onChange = (text: string) => {
+    setValue(text);
+    setError("");
+  };
+  return { fieldProps: { value, error, isAdding, inputRef, onChange, onEnter: submitId }, submitId, isAdding };
 }

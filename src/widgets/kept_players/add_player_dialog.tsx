@@ -1,8 +1,6 @@
 import Button from "@mui/material/Button";
-import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
-import { useRequestWithResultToast } from "../common/use_request_with_toast.ts";
+import { getIdErrorOrEmpty, PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
 import { addIdAndGetToast } from "../player_lists/add_id_to_list.ts";
 
 interface Props {
@@ -10,17 +8,17 @@ interface Props {
   icon: string;
   label: string;
   listName: "targets" | "stakeouts";
+  /** Returns why no more players can be added, or "". `addingCount`: number of players who are being added. */
+  getListErrorOrEmpty?(addingCount: number): string;
   onClose(): void;
 }
 
-/** Adds a player to a list by their id. */
-export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
-  const playerIdField = usePlayerIdField();
-  const [isBusy, runRequest, cancelRequest] = useRequestWithResultToast(onClose);
-  const addTypedPlayer = async () => {
-    const id = playerIdField.readValidId();
-    if (id !== null && (await runRequest((cancelSignal) => addIdAndGetToast(listName, id, cancelSignal)))) onClose();
-  };
+/** Adds players to a list by their ids. */
+export function AddPlayerDialog({ icon, label, listName, getListErrorOrEmpty, onClose }: Props) {
+  const { fieldProps, submitId, isAdding } = usePlayerIdField((id) => addIdAndGetToast(listName, id), {
+    getErrorOrEmpty: (text, addingCount) => getIdErrorOrEmpty(text) || (getListErrorOrEmpty?.(addingCount) ?? ""),
+    onAllAdded: onClose,
+  });
   return (
     <KuvoDialog
       isForTyping
@@ -28,21 +26,14 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
       badge={{ icon }}
       closesOnOutsideTap={false}
       onClose={onClose}
-      onCancel={cancelRequest}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(addTypedPlayer, "add player")}>
-            Add
-          </Button>
-          <Button onClick={cancelRequest}>Cancel</Button>
+          <Button onClick={submitId}>Add</Button>
+          <Button onClick={onClose}>{isAdding ? "Close" : "Cancel"}</Button>
         </>
       }
     >
-      <PlayerIdField
-        label={label}
-        {...playerIdField.fieldProps}
-        onEnter={() => !isBusy && unawaited(addTypedPlayer, "add player")}
-      />
+      <PlayerIdField label={label} {...fieldProps} />
     </KuvoDialog>
   );
 }

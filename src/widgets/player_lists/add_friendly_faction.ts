@@ -20,20 +20,14 @@ const isFriendlyFaction = (id: number) => the("SettingsProvider").friendlyFactio
  * Looks up a faction by its id or the id of a member, and adds it to the user's friendly factions. Returns a toast with
  * the result.
  */
-export async function addFriendlyFactionAndGetToast(
-  typedId: number,
-  isPlayerId: boolean,
-  cancelSignal?: AbortSignal,
-): Promise<ToastRequest> {
+export async function addFriendlyFactionAndGetToast(typedId: number, isPlayerId: boolean): Promise<ToastRequest> {
   const id = isPlayerId ? await fetchPlayerFactionIdOrGetErrorToast(typedId) : typedId;
-  cancelSignal?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
     return createWarningToast("There is no need to add your own faction, you will be alerted about it by default!");
   const alreadyListedToast = createWarningToast("This faction is already in the list!");
   if (isFriendlyFaction(id)) return alreadyListedToast;
   const faction = await ApiCallsV1.getFaction(String(id));
-  cancelSignal?.throwIfAborted();
   if (faction instanceof ApiError) {
     const text = `Error contacting API, please try again later! (${faction.zendraErrorDetails})`;
     return { text, color: toastPalette.red };

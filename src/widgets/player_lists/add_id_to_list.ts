@@ -13,9 +13,9 @@ const createAddedToast = (name: string | null, id: string): ToastRequest => ({
  * with the result.
  */
 const addFunctionByList = {
-  async targets(id: string, cancelSignal?: AbortSignal): Promise<ToastRequest> {
+  async targets(id: string): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
-    const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelSignal });
+    const addResult = await targets.addTarget(await targets.getAttacks(), id);
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.orange };
   },
@@ -24,8 +24,8 @@ const addFunctionByList = {
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.red };
   },
-  async stakeouts(id: string, cancelSignal?: AbortSignal): Promise<ToastRequest> {
-    const addResult = await the("StakeoutsController").addStakeout(id, { cancelSignal });
+  async stakeouts(id: string): Promise<ToastRequest> {
+    const addResult = await the("StakeoutsController").addStakeout(id);
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}: ${addResult.errorReason}`, color: toastPalette.orange };
   },
@@ -43,8 +43,7 @@ const addFunctionByList = {
  * Adds a player to one of the user's lists. The toast's `subject` lets a success replace the message about an earlier
  * failure.
  */
-export const addIdAndGetToast = async (
-  list: keyof typeof addFunctionByList,
-  id: string,
-  cancelSignal?: AbortSignal,
-): Promise<ToastRequest> => ({ subject: `${list} ${id}`, ...(await addFunctionByList[list](id, cancelSignal)) });
+export const addIdAndGetToast = async (list: keyof typeof addFunctionByList, id: string): Promise<ToastRequest> => ({
+  subject: `${list} ${id}`,
+  ...(await addFunctionByList[list](id)),
+});
