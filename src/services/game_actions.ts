@@ -8,11 +8,18 @@ interface AttackAction {
   playerId: number;
   /** In epoch milliseconds. */
   at: number;
-  /** Whether this is the first action against the player, which only starts the fight. */
-  isStartOfFight: boolean;
+  /** When to expect that the action has ended the fight, in epoch milliseconds. */
+  countsAt: number;
 }
-/** Time until the second action of a fight. Without one, somebody else may have beaten the player before. */
-const maxMsUntilSecondAction = 2000;
+/**
+ * Time after the first action on an attack page until it counts. It only starts the fight, but if no other follows,
+ * somebody else may have beaten the player before.
+ */
+const fightStartDelayMs = 2000;
+/** Time after an action in a quick fight until it counts. More actions follow mostly, and all share one request. */
+const quickFightDelayMs = 750;
+/** Maximum time between two actions of a quick fight. */
+const maxQuickFightGapMs = 1000;
 
 /** Number of the user's actions that the game has carried out. */
 let actionCount = 0;
@@ -26,10 +33,21 @@ const updateCallbacks = new Set<() => unknown>();
 export function recordGameAction() {
   actionCount++;
   const gamePage = getGamePage(find("WebViewProvider")?.currentTabUrl() ?? "");
-  if (gamePage?.kind === "attack" && gamePage.idInUrl !== null) {
-    const playerId = gamePage.idInUrl;
-    attackActions.push({ playerId, at: clock.now(), isStartOfFight: attackActions.at(-1)?.playerId !== playerId });
-  }
+  if (gamePage?.kind === "attack" && gamePage.idInUrl !== null) recordAttackAction(gamePage.idInUrl);
+  runUpdateCallbacks();
+}
+
+function recordAttackAction(playerId: number) {
+  const lastAction = attackActions.at(-1);
+  const isQuickFight = clock.getMsSince(lastAction?.at ?? 0) < maxQuickFightGapMs;
+  const delayMs = lastAction?.playerId !== playerId ? fightStartDelayMs : isQuickFight ? quickFightDelayMs : 0;
+  const at = clock.now();
+  attackActions.push({ playerId, at, countsAt: at + delayMs });
+  // Adds some milliseconds, as a timer may fire slightly early.
+  if (delayMs > 0) setTimeout(runUpdateCallbacks, delayMs + 10);
+}
+
+function runUpdateCallbacks() {
   for (const updateIfDue of updateCallbacks) unawaited(updateIfDue, "update after an action in the game");
 }
 
@@ -81,9 +99,10 @@ export class GameDataRequest {
   }
   /** Ids of the players whom the user may have beaten since. */
   get possiblyBeatenPlayerIds(): number[] {
+    const now = clock.now();
     return attackActions
       .slice(this.#attackActionCount)
-      .filter(({ at, isStartOfFight }) => !isStartOfFight || clock.getMsSince(at) >= maxMsUntilSecondAction)
+      .filter(({ countsAt }) => countsAt <= now)
       .map(({ playerId }) => playerId);
   }
 

@@ -147,8 +147,8 @@ export class WarMemberUpdater {
   }
 
   /**
-   * Updates the factions of the members whom the user may have beaten, at most once a second. Beaten members would
-   * otherwise stay on the list beside the game until the next update of all factions.
+   * Updates the factions of the members whom the user may have beaten. These members would otherwise stay on the list
+   * beside the game until the next update of all factions.
    */
   private async _updateFactionsAfterFights() {
     const { factions } = this.#warController;
@@ -156,7 +156,7 @@ export class WarMemberUpdater {
     const foughtFactions = factions.filter(({ members }) =>
       possiblyBeatenPlayerIds.some((id) => members.has(String(id))),
     );
-    if (foughtFactions.length === 0 || !this.#lastRequestAfterFights.isDueAgain(1)) return;
+    if (foughtFactions.length === 0) return;
     if (foughtFactions.length === factions.length) await this._startOrJoinQuickUpdate(true);
     else {
       this.#lastRequestAfterFights = new GameDataRequest();
