@@ -83,31 +83,27 @@ export async function waitForAnswer(
   return undefined;
 }
 
-/** Returns the times of all calls to the game's API, and of those that the game has refused. */
-async function getCallTimes({ app }: Player) {
-  const callTimes = (await getGameRequests(app.dataFolder))
+/** Returns all calls to the game's API in their order, and which of them the game has refused as too many. */
+export async function getApiCalls({ app }: Player) {
+  const calls = (await getGameRequests(app.dataFolder))
     .filter(({ name }) => name === "api")
-    .map(({ at }) => at)
-    .sort((a, b) => a - b);
+    .sort((one, other) => one.at - other.at);
   // Refused calls don't count towards the game's limit.
   const acceptedTimes: number[] = [];
-  const refusedTimes: number[] = [];
-  for (const at of callTimes) {
-    const recentCount = acceptedTimes.filter((time) => time > at - 60_000).length;
-    (recentCount < maxCallsPerMinute ? acceptedTimes : refusedTimes).push(at);
-  }
-  return { callTimes, refusedTimes };
+  return calls.map(({ at, path }) => {
+    const isRefused = acceptedTimes.filter((time) => time > at - 60_000).length >= maxCallsPerMinute;
+    if (!isRefused) acceptedTimes.push(at);
+    return { at, path, isRefused };
+  });
 }
 
 /** Returns how many calls the game's API has received in the busiest minute since `startedAt`, and how many it refused. */
 export async function createCallsRows(player: Player, startedAt: number): Promise<BenchmarkRow[]> {
-  const { callTimes, refusedTimes } = await getCallTimes(player);
-  const counts = callTimes
-    .filter((at) => at >= startedAt)
-    .map((start) => callTimes.filter((at) => at >= start && at < start + 60_000).length);
-  const refusedCount = refusedTimes.filter((at) => at >= startedAt).length;
+  const calls = (await getApiCalls(player)).filter(({ at }) => at >= startedAt);
+  const counts = calls.map(({ at: start }) => calls.filter(({ at }) => at >= start && at < start + 60_000).length);
+  const refusedCount = calls.filter(({ isRefused }) => isRefused).length;
   return [
-    { what: "API calls in the busiest minute", value: String(Math.max(...counts)), aim: "75" },
+    { what: "API calls in the busiest minute", value: String(Math.max(0, ...counts)), aim: "75" },
     { what: "API calls that the game refused", value: String(refusedCount), aim: "0" },
   ];
 }
@@ -140,7 +136,7 @@ export async function openWarList(player: Player, factionIds: readonly number[] 
   await wait(2000);
 }
 
-/** Opens the war list on the left and the browser on the right. */
+/** Opens the browser and the war list side by side. */
 export async function openSplitScreen(player: Player, factionIds?: readonly number[]) {
   await openWarList(player, factionIds);
   await pressButton(player, "Split screen");
@@ -184,21 +180,31 @@ const recordWarList = (page: Page) =>
 
 export const getApiFailureTexts = ({ page }: Player) => page.evaluate(() => apiFailureTexts);
 
-/** Waits until these enemies have left the list, for a minute at most. Returns how long each stayed after the time given. */
-export async function waitUntilEnemiesLeft({ page }: Player, wonAtByName: Record<string, number>): Promise<number[]> {
+/** Waits until beaten enemies have left the list, for a minute at most. Returns how long each stayed after the fight. */
+export async function waitUntilEnemiesLeft(
+  { page }: Player,
+  fightEndByName: Record<string, number>,
+): Promise<number[]> {
   await page
-    .waitForFunction((names) => names.every((name) => leftAtByName[name]), Object.keys(wonAtByName), {
+    .waitForFunction((names) => names.every((name) => leftAtByName[name]), Object.keys(fightEndByName), {
       timeout: 60_000,
     })
     .catch(() => undefined);
   const leftAt = await page.evaluate(() => leftAtByName);
-  return Object.entries(wonAtByName).map(([name, wonAt]) => Math.max(0, (leftAt[name] ?? Date.now()) - wonAt));
+  return Object.entries(fightEndByName).map(([name, endedAt]) => Math.max(0, (leftAt[name] ?? Date.now()) - endedAt));
 }
 
 /** Clicks with the mouse at the desk, and taps on the phone. */
 export const isPhone = ({ page }: Player) => page.viewportSize()!.width < 800;
 const pressPoint = (player: Player, { x, y }: Point) =>
   isPhone(player) ? player.page.touchscreen.tap(x, y) : player.page.mouse.click(x, y);
+
+/** Lets another member of the player's faction beat the enemy on top of the list. */
+export async function letOtherBeatTopEnemy(player: Player) {
+  const topCard = player.page.locator("article", { has: player.page.locator(".pc-name") }).locator("visible=true");
+  const name = await topCard.first().getAttribute("aria-label");
+  await changePlayer(player, name!, { hit: "OdetteMarsh" });
+}
 
 /** Returns the place on the screen where the list shows its first enemy's name. */
 export async function getTopEnemyPlace({ page }: Player): Promise<Point> {
@@ -233,27 +239,24 @@ interface FightOptions {
 }
 
 /**
- * Fights against the enemy on the attack page that the browser shows. Returns when the game has answered the last click;
- * undefined if it has refused the fight, as somebody else has beaten the enemy.
+ * Fights against the enemy on the attack page that the browser shows. Returns whether the player has won, and when the
+ * game has answered the last click. It refuses the first one if somebody else has beaten the enemy.
  */
 export async function fight(player: Player, enemyId: number, { answerSeconds = 0.2, onIgnoredClick }: FightOptions) {
   const button = "[data-fight] button";
-  let answeredAt: number | undefined;
-  for (let hits = 0; hits <= hitsPerFight; hits++) {
-    const { status } = await changePlayer(player, enemyId, {});
+  for (let hits = 0; ; hits++) {
+    const isEnemyOkay = (await changePlayer(player, enemyId, {})).status.state === "Okay";
     const isAnswer = ({ path, form }: LoggedRequest) =>
       path.startsWith(`/${fightAddress}&user2ID=${enemyId}`) && form === `hits=${hits}`;
-    answeredAt = undefined;
-    for (let tries = 0; !answeredAt; tries++) {
+    let endedAt: number | undefined;
+    for (let tries = 0; !endedAt; tries++) {
       if (tries === 3) throw new Error(`click ${hits + 1} of a fight has no effect`);
       if (tries > 0) onIgnoredClick?.();
       const pressedAt = Date.now();
       await (isPhone(player) ? player.tapWebPageElement(button) : player.clickWebPageElement(button));
-      const answer = await waitForAnswer(player, pressedAt, answerSeconds * 1000 + maxMsUntilEffect, isAnswer);
-      answeredAt = answer?.answeredAt;
+      endedAt = (await waitForAnswer(player, pressedAt, answerSeconds * 1000 + maxMsUntilEffect, isAnswer))?.answeredAt;
     }
-    await wait(answeredAt + reactionMs - Date.now());
-    if (status.state !== "Okay") return undefined;
+    await wait(endedAt + reactionMs - Date.now());
+    if (!isEnemyOkay || hits === hitsPerFight) return { isWon: isEnemyOkay, endedAt };
   }
-  return answeredAt;
 }

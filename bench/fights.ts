@@ -1,6 +1,7 @@
 import { chromium } from "playwright-core";
 import { phoneSize } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
+import { getTapPoint } from "../e2e/fingers.ts";
 import { getGameRequests } from "../e2e/game_control.ts";
 import type { Player } from "../e2e/player.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
@@ -13,9 +14,11 @@ import {
   formatMedianAndMax,
   formatSeconds,
   gamePlayers,
+  getApiCalls,
   getApiFailureTexts,
   getTopEnemyPlace,
   isPhone,
+  letOtherBeatTopEnemy,
   makePlayersOkay,
   openSection,
   openSplitScreen,
@@ -57,47 +60,50 @@ interface FightOptions {
   secondsPerFight?: number;
   /** Whether the player goes on by the button "Next attack". Otherwise, they press the top of the war list each time. */
   usesNextAttackButton?: boolean;
+  /** Whether somebody else beats every third enemy right before the player presses their card. */
+  hasRivals?: boolean;
 }
 
 /** Fights against one enemy after the other. */
-async function playFights(
-  player: Player,
-  { answerSeconds, secondsPerFight, usesNextAttackButton }: FightOptions = {},
-): Promise<BenchmarkRow[]> {
+async function playFights(player: Player, options: FightOptions = {}): Promise<BenchmarkRow[]> {
+  const { answerSeconds, secondsPerFight, usesNextAttackButton, hasRivals } = options;
   await prepareForFights(player);
-  const topEnemyPlace = await getTopEnemyPlace(player);
-  const wonAtByName: Record<string, number> = {};
-  let [pressCount, pressesOnBeatenCount, ignoredPressCount] = [0, 0, 0];
+  let topEnemyPlace = await getTopEnemyPlace(player);
+  const fightEndByName: Record<string, number> = {};
+  let [pressCount, pressesOnBeatenCount, ignoredPressCount, winCount] = [0, 0, 0, 0];
+  const onIgnoredClick = () => ignoredPressCount++;
   const startedAt = Date.now();
   for (; pressCount < minFightCount || Date.now() - startedAt < minRoutineMs; pressCount++) {
+    if (hasRivals && pressCount % 3 === 2) await letOtherBeatTopEnemy(player);
     const pressedAt = Date.now();
     let name = "";
-    let hasWon = false;
     if (usesNextAttackButton && pressCount > 0) await pressButton(player, "Next attack");
     else name = await pressPlace(player, topEnemyPlace);
     const enemyId = await waitForAttackPage(player, pressedAt);
     if (enemyId) ({ name } = await changePlayer(player, enemyId, {}));
-    if (wonAtByName[name]) pressesOnBeatenCount++;
+    // The player moves the pointer only if a press had no effect, e.g. because a notice has moved the list down.
+    if (!enemyId) topEnemyPlace = await getTopEnemyPlace(player);
+    // The player has to see the list before the next press, even if the fight took longer than planned.
+    let pauseMs = 2 * reactionMs;
+    if (fightEndByName[name]) pressesOnBeatenCount++;
     else if (!enemyId) ignoredPressCount++;
     else {
-      const onIgnoredClick = () => ignoredPressCount++;
-      const wonAt = await fight(player, enemyId, { answerSeconds, onIgnoredClick });
-      if (wonAt) wonAtByName[name] = wonAt;
-      hasWon = wonAt !== undefined;
+      const { isWon, endedAt } = await fight(player, enemyId, { answerSeconds, onIgnoredClick });
+      fightEndByName[name] = endedAt;
+      if (isWon) {
+        winCount++;
+        const plannedPauseMs = secondsPerFight ? pressedAt + secondsPerFight * 1000 - Date.now() : 1000 - reactionMs;
+        pauseMs = Math.max(pauseMs, plannedPauseMs);
+      }
     }
     if (isPhone(player) && enemyId) await pressButton(player, "Close browser");
-    // The player has to see the list before the next press, even if the fight took longer than planned.
-    const pauseMs = secondsPerFight ? pressedAt + secondsPerFight * 1000 - Date.now() : 1000 - reactionMs;
-    await wait(hasWon ? Math.max(2 * reactionMs, pauseMs) : 2 * reactionMs);
+    await wait(pauseMs);
   }
   const seconds = (Date.now() - startedAt) / 1000;
-  const leaveTimes = await waitUntilEnemiesLeft(player, wonAtByName);
+  const leaveTimes = await waitUntilEnemiesLeft(player, fightEndByName);
+  const plannedWins = secondsPerFight && !hasRivals ? String(Math.floor(seconds / secondsPerFight)) : "";
   return [
-    {
-      what: `Wins in ${seconds.toFixed(0)} s`,
-      value: String(leaveTimes.length),
-      aim: secondsPerFight ? String(Math.floor(seconds / secondsPerFight)) : "",
-    },
+    { what: `Wins in ${seconds.toFixed(0)} s`, value: String(winCount), aim: plannedWins },
     { what: `Presses on beaten enemies, of ${pressCount}`, value: String(pressesOnBeatenCount), aim: "2 or fewer" },
     { what: "Ignored presses", value: String(ignoredPressCount), aim: "0" },
     { what: "Beaten enemy leaves the list: median, maximum", value: formatMedianAndMax(leaveTimes), aim: "2 s" },
@@ -109,8 +115,9 @@ async function playFights(
  * the chain's clock runs on after the hits.
  */
 async function measureChainClockDelay(player: Player, openAttack: () => Promise<unknown>, answerSeconds?: number) {
+  const hitCount = 3;
   const delays: number[] = [];
-  for (let n = 0; n < 3; n++) {
+  for (let n = 0; n < hitCount; n++) {
     await changeOwnPlayer(player, { chain: { hits: 47, timeout: 60 } });
     const changedAt = Date.now();
     await openAttack();
@@ -118,13 +125,12 @@ async function measureChainClockDelay(player: Player, openAttack: () => Promise<
     if (!enemyId) throw new Error("no attack page has opened");
     // The chain may break before the end of a slow fight.
     const resetPromise = waitForChainClock(player, 200, 300).catch(() => undefined);
-    const wonAt = await fight(player, enemyId, { answerSeconds });
+    const { endedAt } = await fight(player, enemyId, { answerSeconds });
     const resetAt = await resetPromise;
-    if (wonAt && resetAt) delays.push(resetAt - wonAt);
+    if (resetAt) delays.push(resetAt - endedAt);
   }
-  return [
-    { what: "Chain's clock runs on after a hit: median, maximum", value: formatMedianAndMax(delays), aim: "2 s" },
-  ];
+  const what = `Chain's clock runs on after ${delays.length} of ${hitCount} hits: median, maximum`;
+  return [{ what, value: formatMedianAndMax(delays), aim: "2 s" }];
 }
 
 /** Waits until the chain's clock shows a time between these. Returns when that was. */
@@ -161,15 +167,28 @@ async function playFightsBesideOtherTool(player: Player, options: FightOptions) 
   const fightRows = await playFights(player, options);
   clearInterval(otherTool);
   const failureTexts = await getApiFailureTexts(player);
+  const chainCalls = (await getApiCalls(player)).filter(({ path }) => path.includes("selections=chain"));
+  const refusedSeries = chainCalls
+    .map(({ isRefused }) => (isRefused ? "x" : " "))
+    .join("")
+    .split(" ");
   const value = [failureTexts.length, ...failureTexts.map((text) => text.replace(/^.*!/, ""))].join(", ");
-  return [...fightRows, { what: 'False "API FAILED UNDER WATCH!"', value, aim: "0" }];
+  return [
+    ...fightRows,
+    { what: 'False "API FAILED UNDER WATCH!"', value, aim: "0" },
+    {
+      what: "Refused requests for the chain in a row (3 cause that)",
+      value: String(Math.max(...refusedSeries.map(({ length }) => length))),
+      aim: "0",
+    },
+  ];
 }
 
 const watchedPlayers = gamePlayers.filter(({ faction, key }) => faction === 41_207 && !key).slice(0, 15);
 
 /** Fights while the app watches other players, of whom three get into hospital. */
 async function playFightsWithStakeouts(player: Player) {
-  const { page, app } = player;
+  const { page } = player;
   const startedAt = Date.now();
   const measureAlertDelay = async (index: number) => {
     await wait((index + 1) * 10_000);
@@ -187,11 +206,12 @@ async function playFightsWithStakeouts(player: Player) {
     ...[0, 1, 2].map(measureAlertDelay),
   ]);
   const endedAt = Date.now();
-  const requests = await getGameRequests(app.dataFolder);
+  const calls = (await getApiCalls(player)).filter(
+    ({ at, isRefused }) => !isRefused && at >= startedAt && at <= endedAt,
+  );
   const longestGaps = watchedPlayers.map(({ id }) => {
-    const isCheck = ({ name, path, at }: (typeof requests)[number]) =>
-      name === "api" && path.startsWith(`/user/${id}?`) && at >= startedAt && at <= endedAt;
-    const times = [startedAt, ...requests.filter(isCheck).map(({ at }) => at), endedAt].sort((a, b) => a - b);
+    const checks = calls.filter(({ path }) => path.startsWith(`/user/${id}?`));
+    const times = [startedAt, ...checks.map(({ at }) => at), endedAt];
     return Math.max(...times.slice(1).map((at, index) => at - times[index]!));
   });
   return [
@@ -218,6 +238,46 @@ async function saveChainInPanicBrowser(player: Player) {
       panicTargets.map(({ id }) => id),
     ),
   );
+}
+
+const sweetCount = 48;
+
+/** Buys sweets in the ordinary browser, and adds them to the app's quick items. */
+async function buySweetsAndOpenItems(player: Player) {
+  const { page, referenceBrowser } = player;
+  const { page: shopPage, siteUrl } = referenceBrowser;
+  await shopPage.goto(`${siteUrl}/shops.php?step=candy`);
+  const sweet = shopPage.locator(".shop li", { hasText: "in stock" }).first();
+  const name = await sweet.locator(".name").innerText();
+  await sweet.getByLabel("Amount").fill(String(sweetCount));
+  await sweet.getByRole("button", { name: "Buy" }).click();
+  await shopPage.getByText(`You bought ${sweetCount} x ${name}`).waitFor();
+  await openSection(player, "Profile");
+  await pressButton(player, "Browser");
+  await player.followGameMenuLink("Items");
+  await pressButton(player, "Add quick items");
+  await page.getByText("Choose the items you want to add").waitFor();
+  const { y } = await player.getWebElementPointInApp(`#candy-items li[data-sort="${name}"]`, "item.php");
+  // The app's button "Add quick" is at the right end of the row.
+  await player.tapPointRetryingIfRejected({ x: 350, y });
+  await page.getByText(`${name} added to quick items`).waitFor();
+  await pressButton(player, "Stop adding");
+}
+
+/** Eats sweets quickly, then trains. */
+async function eatSweetsAndTrain(player: Player): Promise<BenchmarkRow[]> {
+  const sweetPoint = await getTapPoint(player.page.locator("[aria-label='Quick items'] .pp-chip").first());
+  for (let n = 0; n < sweetCount; n++) {
+    const tappedAt = Date.now();
+    await player.fingers.tap(sweetPoint);
+    await wait(tappedAt + 400 - Date.now());
+  }
+  const eatenCount = (await getGameRequests(player.app.dataFolder)).filter(({ form }) =>
+    form.startsWith("step=useItem"),
+  ).length;
+  await pressButton(player, "Close browser");
+  const trainRows = await train(player, 5);
+  return [{ what: "Sweets eaten", value: String(eatenCount), aim: String(sweetCount) }, ...trainRows];
 }
 
 /** Taps the energy bar, trains and closes the browser, again and again. */
@@ -301,6 +361,12 @@ const routines: readonly Routine[] = [
     play: (player) => playFights(player, quickFights),
   },
   {
+    names: ["rivals"],
+    title: "War list beside the game, where others beat every third enemy first",
+    prepare: openSplitScreen,
+    play: (player) => playFights(player, { hasRivals: true }),
+  },
+  {
     names: ["stakeouts"],
     title: "15 stakeouts, and a fight every 5 s",
     settings: {
@@ -327,6 +393,13 @@ const routines: readonly Routine[] = [
     },
     prepare: async () => undefined,
     play: saveChainInPanicBrowser,
+  },
+  {
+    names: ["sweets"],
+    title: `${sweetCount} sweets on the phone, one every 0.4 s, then the gym`,
+    size: phoneSize,
+    prepare: buySweetsAndOpenItems,
+    play: eatSweetsAndTrain,
   },
   ...["0.2", "2", "4", "7"].map((seconds) => ({
     names: ["desk", seconds],
