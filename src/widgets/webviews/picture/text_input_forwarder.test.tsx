@@ -191,6 +191,27 @@ test.each([
   expect(pageField.value).toBe(example.result);
 });
 
+test("doesn't repeat a chat message when a phone's keyboard changes the first word of the next one", () => {
+  const insertedTexts: string[] = [];
+  const typing = new TextInputForwarder(document.body, (request) => {
+    if (request.is === "insert") insertedTexts.push(request.text);
+  });
+  onTestFinished(() => typing.dispose());
+  typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
+  const reportEmptyPageField = () => {
+    const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
+    typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  };
+  reportEmptyPageField();
+  const hiddenField = document.activeElement as HTMLTextAreaElement;
+  composeWord(hiddenField, "", "Hello");
+  // The keyboard's Enter key adds a line, for which the page gets Enter, and sends the message.
+  composeWord(hiddenField, "Hello", "\n");
+  reportEmptyPageField();
+  for (const word of ["wird", "world"]) composeWord(hiddenField, "Hello\n", word);
+  expect(insertedTexts.join(" ")).not.toMatch(/Hello.*Hello/s);
+});
+
 test("deletes only the composed word, not the text before it", () => {
   const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));

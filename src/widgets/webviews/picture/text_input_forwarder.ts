@@ -16,8 +16,8 @@ type TypedInputRequest = Extract<RequestWithoutLiveViewNumber, { typedInputNumbe
 
 /** Maximum time after a keystroke until the page reports a text that includes it. */
 const maxPageTextLagMs = 250;
-/** Matches a number, which the page may reformat while the user types, and an empty text. */
-const numberPattern = /^[\d,. $]*$/;
+/** Matches an amount such as "25k", which the page may reformat while the user types, and an empty text. */
+const amountPattern = /^[\d,. $]*[kmb]?$/i;
 /** Distance by which a caret reaches the start or end of any text. */
 const maxCaretDistance = 1e9;
 /** Maximum time to wait for the page's focus after a tap on a field. */
@@ -452,8 +452,12 @@ export class TextInputForwarder {
       this._sendKeyPress("Backspace", "Backspace", 8);
     } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
-    } else if (replacedRange.start < replacedRange.end && numberPattern.test(this._pageField?.value ?? "")) {
-      this._replaceNumberInPage();
+    } else if (
+      replacedRange.start < replacedRange.end &&
+      // Checks both texts, as the hidden field may still hold a chat message that the page has just sent.
+      [this._pageField?.value ?? "", this._activeHiddenInput.value].every((one) => amountPattern.test(one))
+    ) {
+      this._replaceAmountInPage();
     } else {
       this._selectInPage(replacedRange.start, replacedRange.end);
       this._sendTypedInput({ is: "insert", text });
@@ -461,10 +465,10 @@ export class TextInputForwarder {
   }
 
   /**
-   * Replaces the whole number in the page's field. If the page has written out an amount, e.g. "5k" as "5,000", the same
+   * Replaces the whole amount in the page's field. If the page has written out an amount, e.g. "5k" as "5,000", the same
    * part of it lies elsewhere than in the hidden field.
    */
-  private _replaceNumberInPage() {
+  private _replaceAmountInPage() {
     const { value, selectionStart, selectionEnd } = this._activeHiddenInput;
     const { before, after } = this._missingText;
     this._sendTypedInput({ is: "caret", startDelta: -maxCaretDistance, endDelta: maxCaretDistance });
