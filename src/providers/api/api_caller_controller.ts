@@ -8,7 +8,7 @@ import { createSessionStorageValue } from "../../utils/session_storage_value.ts"
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { ApiError } from "./api_error.ts";
+import { ApiError, tooManyRequestsErrorId } from "./api_error.ts";
 import { type ApiCall_v1, launchApiCall_v1 } from "./launch_v1.ts";
 import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
@@ -79,6 +79,8 @@ export class ApiCallerController {
   private _callTimestamps: number[] = [];
   private readonly _callQueue: ApiCallRequest[] = [];
   private _lastRateWarningAt = 0;
+  /** When the game has last refused a call as one too many, in epoch milliseconds. */
+  private _lastRefusedAt = 0;
   private _stopQueueTimer: (() => void) | undefined;
 
   onInit() {
@@ -155,8 +157,12 @@ export class ApiCallerController {
     this._dropOldCallTimestamps(clock.now());
     return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
   }
-  /** Whether stakeouts may send their next call. */
+  /**
+   * Whether stakeouts may send their next call. After a refusal, other tools need more calls than stakeouts leave them.
+   * Stakeouts then keep to the lower limit for a minute, as the game would also refuse what the user looks at.
+   */
   get canSendStakeoutCall(): boolean {
+    if (clock.getMsSince(this._lastRefusedAt) < rateWindowSeconds * 1000) return this.canSendBulkCall;
     this._dropOldCallTimestamps(clock.now());
     return this._callTimestamps.length < maxCallsPerMinuteBeforeStakeoutPause;
   }
@@ -192,6 +198,8 @@ export class ApiCallerController {
       const response = await ("apiCall" in call
         ? launchApiCall_v2(call, playerKey, (title, details) => this.recordApiError(title, details, "V2"))
         : launchApiCall_v1(call, playerKey, (title, details) => this.recordApiError(title, details, "V1")));
+      if (response instanceof ApiError && response.errorId === tooManyRequestsErrorId)
+        this._lastRefusedAt = clock.now();
       if (response instanceof ApiError && response.isKeyRejected) {
         const rejectedKey = ("forcedApiKey" in call && call.forcedApiKey) || playerKey;
         unawaited(async () => user?.signOutIfKeyRejected(rejectedKey), "API key");

@@ -23,6 +23,8 @@ const errorTexts: Record<number, string> = {
   999: "API key not set yet",
 };
 
+/** The game's error code for too many requests. */
+export const tooManyRequestsErrorId = 5;
 /** Codes of errors that concern the API key or the game itself, so that every other request would fail, too. */
 const errorIdsAffectingAllRequests = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
 

@@ -4,10 +4,9 @@ import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
-import { ApiError } from "../api/api_error.ts";
+import { ApiError, tooManyRequestsErrorId } from "../api/api_error.ts";
 import { storeIdsUntilImported } from "../kept_players/interrupted_import.ts";
 import type { PlayerFetcher, StoredPlayerList } from "../kept_players/stored_player_list.ts";
-import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
   success: boolean;

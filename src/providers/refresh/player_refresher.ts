@@ -9,7 +9,7 @@ import { makeAutoObservable, observable, observableRef, runInAction } from "mobx
 import { find } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { ApiError } from "../api/api_error.ts";
+import { ApiError, tooManyRequestsErrorId } from "../api/api_error.ts";
 import { RequestGate } from "./request_gate.ts";
 
 /** Fetches one player from the game and saves the result in that player's record. Resolves to null if successful. */
@@ -32,8 +32,6 @@ export interface RefreshSpeedAndRetryOptions {
   allowsDuplicateRequests?: boolean;
 }
 
-/** The game's error code for too many requests. */
-export const tooManyRequestsErrorId = 5;
 /** Maximum number of requests for one player while the game refuses them as too many. */
 const maxTriesAtRequestLimit = 5;
 /** Minimum time between requests of a run that was slowed down after an error. */

@@ -13,14 +13,13 @@ import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
-import { ApiError } from "../api/api_error.ts";
+import { ApiError, tooManyRequestsErrorId } from "../api/api_error.ts";
 import {
   type PlayerRefresher,
   type RefreshPlayerFunction,
   type RefreshRun,
   type RefreshSpeedAndRetryOptions,
   slowIntervalMs,
-  tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import type { MemberData } from "./member_data.ts";
