@@ -2,11 +2,11 @@ import { fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { installAccidentalTapFilter } from "./accidental_taps.ts";
 
-test("leaves more time between two taps if the first one was on a button of a toast or dialog", async () => {
-  document.body.innerHTML = `<p role="status"><button>Close</button></p>
+test("leaves more time between two taps if the first one was on a toast with a button, or on a dialog's button", async () => {
+  document.body.innerHTML = `<p role="status">Warning <button>Close</button></p><p role="status">Text</p>
     <p class="MuiDialogActions-root"><button>OK</button></p><button>Card</button><button>Fly</button>`;
-  const buttons = [...document.querySelectorAll("button")];
-  const flyButton = buttons.pop()!;
+  const controls = [...document.querySelectorAll<HTMLElement>("button, [role]")];
+  const flyButton = controls.pop()!;
   const onFly = vi.fn();
   flyButton.addEventListener("click", onFly);
   installAccidentalTapFilter();
@@ -19,16 +19,20 @@ test("leaves more time between two taps if the first one was on a button of a to
     // The filter ignores taps until the result of the last one is on the screen.
     await new Promise((done) => requestAnimationFrame(() => setTimeout(done, 10)));
   };
-  const canTapAfter = async (coveringButton: HTMLElement, ms: number) => {
+  const canTapAfter = async (control: HTMLElement, ms: number) => {
     onFly.mockClear();
-    await tap(coveringButton, 2000);
+    await tap(control, 2000);
     await tap(flyButton, ms);
     return onFly.mock.calls.length > 0;
   };
-  for (const button of buttons)
-    expect([button.textContent, await canTapAfter(button, 400), await canTapAfter(button, 600)]).toEqual([
-      button.textContent,
-      button.textContent === "Card",
-      true,
-    ]);
+  const results: Record<string, boolean[]> = {};
+  for (const control of controls)
+    results[control.textContent] = [await canTapAfter(control, 400), await canTapAfter(control, 600)];
+  expect(results).toEqual({
+    "Warning Close": [false, true],
+    Close: [false, true],
+    Text: [true, true],
+    OK: [false, true],
+    Card: [true, true],
+  });
 });

@@ -14,8 +14,11 @@ const scrollingTouchEventTypes = ["touchstart", "touchmove"];
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControlOrEventTarget = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
-/** Matches the buttons of dialogs and toasts, which cover other controls for a short time. */
-const coveringButtonSelector = ".MuiDialogActions-root *, [role=status] button";
+/**
+ * Matches the buttons of dialogs and toasts, which cover other controls for a short time. A toast with buttons also counts
+ * itself, as a tap beside them closes the toast.
+ */
+const coveringButtonSelector = ".MuiDialogActions-root *, [role=status]:has(button), [role=status] button";
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
 /**
