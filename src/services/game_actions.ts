@@ -115,6 +115,6 @@ export class GameDataRequest {
   isDueAgain(maxAgeSeconds: number, maxAgeAfterActionSeconds = isGameOnScreen() ? maxAgeSeconds : 1): boolean {
     // Rounds, as the checks may come slightly early.
     const ageSeconds = Math.round(Math.abs(clock.now() - this.sentAt) / 1000);
-    return ageSeconds >= (this.isOutdated ? maxAgeAfterActionSeconds : maxAgeSeconds);
+    return ageSeconds >= (this.isOutdated ? Math.min(maxAgeAfterActionSeconds, maxAgeSeconds) : maxAgeSeconds);
   }
 }

@@ -8,6 +8,7 @@ import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { provide, registerAndInitInstance } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
+import { recordGameAction } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -245,6 +246,17 @@ test("requests the user's own data again in the next update after that request h
   clock.step(15_000);
   await war.memberUpdater.updateSilentlyIfOlderThan(15);
   expect(war.memberUpdater.lastQuickUpdateError).toBeNull();
+});
+
+test("never updates later because the user has acted in the game", async () => {
+  expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
+  registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => null });
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError({ errorId: 5 }));
+  await war.memberUpdater.updateSilentlyIfOlderThan(15);
+  recordGameAction();
+  clock.step(15_000);
+  await war.memberUpdater.updateSilentlyIfOlderThan(15);
+  expect(getFaction).toHaveBeenCalledTimes(4);
 });
 
 test("requests the user's own data twice a minute at most while the game refuses requests as too many", async () => {
