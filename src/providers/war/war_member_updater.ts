@@ -77,8 +77,8 @@ export class WarMemberUpdater {
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
   #lastQuickUpdateRequest = new GameDataRequest(0);
-  /** The last request for all factions, or for those of the members whom the user had fought. */
-  #lastRequestAfterFights = this.#lastQuickUpdateRequest;
+  /** Later requests for single factions, after fights against their members, by faction id. */
+  readonly #requestsAfterFights = new Map<number | null, GameDataRequest>();
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** Members whom the user has attacked and who haven't been refreshed since. */
   #attackedIds: ReadonlySet<number> = new Set();
@@ -151,15 +151,16 @@ export class WarMemberUpdater {
    */
   private async _updateFactionsAfterFights() {
     const { factions } = this.#warController;
-    const { possiblyBeatenPlayerIds } = this.#lastRequestAfterFights;
-    const foughtFactions = factions.filter(({ members }) =>
-      possiblyBeatenPlayerIds.some((id) => members.has(String(id))),
-    );
+    const foughtFactions = factions.filter(({ ID, members }) => {
+      const lastRequest = this.#requestsAfterFights.get(ID) ?? this.#lastQuickUpdateRequest;
+      return lastRequest.possiblyBeatenPlayerIds.some((id) => members.has(String(id)));
+    });
     if (foughtFactions.length === 0) return;
     if (foughtFactions.length === factions.length) await this._startOrJoinQuickUpdate(true);
     else {
-      this.#lastRequestAfterFights = new GameDataRequest();
-      await this._runQuickUpdate(this.#lastRequestAfterFights, true, foughtFactions);
+      const request = new GameDataRequest();
+      for (const { ID } of foughtFactions) this.#requestsAfterFights.set(ID, request);
+      await this._runQuickUpdate(request, true, foughtFactions);
     }
   }
 
@@ -226,7 +227,7 @@ export class WarMemberUpdater {
     if (this._runningQuickUpdate && !this.#lastQuickUpdateRequest.isOutdated) return this._runningQuickUpdate;
     const request = new GameDataRequest();
     this.#lastQuickUpdateRequest = request;
-    this.#lastRequestAfterFights = request;
+    this.#requestsAfterFights.clear();
     const quickUpdate = this._runQuickUpdate(request, isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
