@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { getTapPoint, isTappableWhenItAppears } from "./fingers.ts";
+import { getTapPoint, isTappableWhenItAppears, waitUntilNextTapAccepted } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
@@ -66,6 +66,13 @@ test("uses an item once for each response of the game, also while its page loads
   await player.fingers.tap(toffeePoint);
   await page.getByText("Not done: the page has changed").waitFor();
 
+  // The user leaves the page before the game has responded.
+  await player.followGameMenuLink("Items");
+  await getItemButton("2 Toffee Anchor").waitFor();
+  await waitUntilNextTapAccepted(page);
+  await controlGame(player.app.dataFolder, "fault", { on: "item.php?rfcv", seconds: 2 });
+  await player.fingers.tap(toffeePoint);
+  await player.followGameMenuLink("Gym");
   const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
-  expect(await getActions()).toEqual(Array(3).fill(`step=useItem&itemID=${id}&item=${id}`));
+  await expect.poll(getActions).toEqual(Array(4).fill(`step=useItem&itemID=${id}&item=${id}`));
 });

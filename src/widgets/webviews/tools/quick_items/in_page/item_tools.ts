@@ -18,6 +18,8 @@ export function createItemTools(bridgeName: string) {
       method: formFields ? "POST" : "GET",
       body: formFields && new URLSearchParams(formFields),
       headers: { "X-Requested-With": "XMLHttpRequest" },
+      // Finishes the request although the user leaves the page right after their tap.
+      keepalive: true,
     });
     if (!reply.ok) throw new Error(`The game answered ${reply.status}`);
     return reply.text();
