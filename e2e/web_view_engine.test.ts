@@ -2297,6 +2297,30 @@ describe("live pictures and input", () => {
       await waitForResult(id, "pressed", ["Anna"]);
     });
 
+    test.each([
+      { change: "has gone since the user's picture", isFingerDown: false },
+      { change: "goes while the finger is down", isFingerDown: true },
+    ])("types nothing into the former field after a tap on another one that $change", async ({ isFingerDown }) => {
+      const { id, screen, seen, tap, key } = await openWithButtons(
+        "/market",
+        "<style>input { display: block; height: 60px }</style><input id=price><input id=amount>",
+      );
+      tap(30);
+      await waitForResult(id, "document.activeElement.id", "price");
+      const replaceField = "amount.replaceWith(document.createElement('button'))";
+      if (isFingerDown) {
+        screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 90 }] });
+        await waitUntilSettled();
+        await views.callAsyncFunction(id, replaceField, {});
+        screen.send({ is: "touch", view: 1, type: "end", points: [] });
+      } else {
+        await changeVisibly(id, screen, replaceField);
+        tap(90, seen);
+      }
+      key("7", seen);
+      await waitForResult(id, "[pressed.at(-1), price.value]", ["7", ""]);
+    });
+
     test("taps what the user saw although the line held back the news that the picture had changed", async () => {
       const { id, screen } = await openWithButtons(
         "/stalled",

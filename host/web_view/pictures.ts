@@ -284,13 +284,14 @@ class PictureConnection {
       new PressQueue(
         (request) => inputHandler.sendRequest(request),
         (x, y, seen, sentAt) => this._pressCheck.findPressedElementMovement(page, x, y, seen, sentAt),
-        // The client may show the same page under another number by then.
-        (reason) =>
-          this._sendEvent({
-            is: "missed",
-            view: this._livePage?.shownView.clientViewNumber ?? clientViewNumber,
-            reason: reason === "missed" ? undefined : reason,
-          }),
+        (reason) => {
+          // The client may show the same page under another number by then.
+          const view = this._livePage?.shownView.clientViewNumber ?? clientViewNumber;
+          // Takes the focus from the field used before, as the press itself would have done. That field would otherwise
+          // get the text that the user types next.
+          if (reason !== "scrolls" && inputHandler.focusedFieldWorld) inputHandler.sendRequest({ is: "blur", view });
+          this._sendEvent({ is: "missed", view, reason: reason === "missed" ? undefined : reason });
+        },
       );
     const messages = new ShownPageMessages({
       page,

@@ -44,8 +44,9 @@ test("delays a press and the text typed after it until it is checked, but never 
   expect(results.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
   tapOrSwipe(0);
+  pressQueue.runAfterPresses(() => results.push("typed"));
   await waitForTimers();
-  expect(results.splice(0)).toEqual(["missed"]);
+  expect(results.splice(0)).toEqual(["missed", "typed"]);
   // The press stops the scrolling page, but taps nothing.
   tapOrSwipe(0);
   await waitForTimers();

@@ -50,7 +50,7 @@ export class PressQueue {
     seen: SeenPictureAndDocumentNumbers | undefined,
     sentAt: number | undefined,
   ) => Promise<PressCheckResult>;
-  /** Called for each press that tapped nothing. */
+  /** Called for each press that tapped nothing, before the text that was typed after the press is sent. */
   private readonly _onPressWithoutEffect: (reason: PressWithoutEffect) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
@@ -123,10 +123,10 @@ export class PressQueue {
         if (hasEnded && checkResult === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
           this._onPressWithoutEffect(checkResult);
       } else if (isDropped) {
+        if (hasEnded) this._onPressWithoutEffect(checkResult);
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressWithoutEffect(checkResult);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();

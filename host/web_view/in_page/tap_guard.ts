@@ -10,7 +10,7 @@ import type { HostPageScriptHelpers } from "./tools.ts";
  * page may still put another element there, so each press is checked again until its click.
  */
 export function installWrongElementTapGuard(
-  { sendMessage, listen, toDocumentPoint, unclobber }: HostPageScriptHelpers,
+  { sendMessage, listen, toDocumentPoint, unclobber, getFocusedField }: HostPageScriptHelpers,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
   acceptNextPress: () => void,
 ): Pick<PageFunctionsCalledByHost, "findPressedElementMovement" | "acceptPressOnEqualElement"> {
@@ -126,6 +126,10 @@ export function installWrongElementTapGuard(
   const suppress = (event: Event) => {
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
+    // Takes the focus from the field used before, as the event itself would have done. That field would otherwise get the
+    // text that the user types next.
+    const field = /^(mousedown|touchend)$/.test(event.type) && getFocusedField();
+    if (field) unclobber(field).blur();
   };
   /** Returns whether a target means something else than the pressed one, and reports the press as missed then. */
   const checkAndReportMiss = ({ target, labels }: Press, currentTarget: VisibleTapTarget | undefined): boolean => {
