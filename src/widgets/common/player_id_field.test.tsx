@@ -64,4 +64,13 @@ test("adds every id that the user types while others are being added, and return
   field.blur();
   await respond("8", "Added", toastPalette.green);
   expect(onAllAdded).toHaveBeenCalledOnce();
+
+  // A refused id returns after the user has left the field, and doesn't mix with the next one.
+  typeText("9");
+  fireEvent.click(addButton);
+  await respond("9", "Unknown", toastPalette.orange);
+  expect(field.value).toBe("9");
+  field.focus();
+  typeText("10");
+  expect(field.value).toBe("10");
 });

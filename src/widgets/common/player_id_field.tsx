@@ -19,6 +19,7 @@ interface Props {
   inputRef: RefObject<HTMLInputElement | null>;
   onChange(value: string): void;
   onEnter(): void;
+  onFocus(): void;
 }
 
 /** Field for the id of a player or faction. See `usePlayerIdField`. */
@@ -31,6 +32,7 @@ export const PlayerIdField = ({
   inputRef,
   onChange,
   onEnter,
+  onFocus,
 }: Props) => (
   <TextField
     fullWidth
@@ -41,6 +43,7 @@ export const PlayerIdField = ({
     inputRef={inputRef}
     onChange={(event) => onChange(event.target.value)}
     onKeyDown={createEnterHandler(onEnter)}
+    onFocus={onFocus}
     slotProps={{
       htmlInput: { inputMode: "numeric", maxLength, autoComplete: "off" },
       input: {
@@ -88,14 +91,17 @@ export function usePlayerIdField(
     addingCount.current += change;
     setIsAdding(addingCount.current > 0);
   };
-  /** Selects a text that wasn't accepted, so that the next id replaces it if the user types on. */
-  const selectTextIfFocused = () => {
-    if (inputRef.current === document.activeElement) inputRef.current?.select();
+  /** The last text that wasn't accepted. The field selects it, so that the next id replaces it if the user types on. */
+  const rejectedText = useRef("");
+  const selectRejectedText = () => {
+    const field = inputRef.current;
+    if (field === document.activeElement && field?.value === rejectedText.current) field.select();
   };
   const returnRefusedId = (id: string) => {
     if (inputRef.current?.value) return;
     flushSync(() => setValue(id));
-    selectTextIfFocused();
+    rejectedText.current = id;
+    selectRejectedText();
   };
   const addId = async (id: string) => {
     changeAddingCount(1);
@@ -113,7 +119,8 @@ export function usePlayerIdField(
     const newError = getErrorOrEmpty(value, addingCount.current);
     setError(newError);
     if (newError !== "") {
-      selectTextIfFocused();
+      rejectedText.current = value;
+      selectRejectedText();
       return;
     }
     setValue("");
@@ -123,5 +130,6 @@ export function usePlayerIdField(
     setValue(text);
     setError("");
   };
-  return { fieldProps: { value, error, isAdding, inputRef, onChange, onEnter: submitId }, submitId, isAdding };
+  const fieldProps = { value, error, isAdding, inputRef, onChange, onEnter: submitId, onFocus: selectRejectedText };
+  return { fieldProps, submitId, isAdding };
 }
