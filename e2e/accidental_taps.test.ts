@@ -89,7 +89,11 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   await page.getByRole("link", { name: "Chaining" }).tap();
   await tapButton("Add faction");
   await page.getByLabel("Insert faction ID").fill("9533");
+  // The dialog grows with each faction, so that a tap on "Close" could reach the button that removes the new one.
+  await controlGame(dataFolder, "fault", { on: "9533", seconds: 0.5 });
+  const isNewFactionRemovable = isTappableWhenItAppears(page, "[aria-label='Remove Fox & Thistle']");
   await page.keyboard.press("Enter");
+  expect(await isNewFactionRemovable).toBe(false);
   await page.getByText("Added Fox & Thistle").waitFor();
   await tapButton("Close");
   await tapButton("Only who is okay");

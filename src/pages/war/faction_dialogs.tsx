@@ -13,6 +13,7 @@ import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -56,7 +57,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
           onTap={() => setUsesPlayerId(!usesPlayerId)}
         />
       </div>
-      <div className="w-list">
+      <div className="w-list" {...getLayoutPartAttribute("movingItems")}>
         {factions.map((faction) => (
           <AddedFactionRow key={faction.ID} faction={faction} />
         ))}
