@@ -27,7 +27,8 @@ export function travelWarningsModule(page: TabPage) {
       // Warns no more if the user has departed meanwhile.
       const groups = status.travel?.timeLeft ? [] : getFlightWarningGroups(status).filter((rows) => rows.length > 0);
       const show = () => {
-        const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, groups));
+        const hasLeftAgency = () => !page.isVisible || !isInTravelAgency();
+        const stopWaiting = when(hasLeftAgency, showWarningsAndGetCloseFunction(page, groups));
         setTimeout(stopWaiting, toastSeconds * 1000);
       };
       return { subjects: groups.flat().map(({ settingName }) => settingName), show };

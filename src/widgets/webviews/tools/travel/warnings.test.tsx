@@ -171,8 +171,9 @@ test("shows no gym warning on a page opened during the request, but at the next 
   warnings.dispose?.();
 });
 
-test("shows the travel warning later if the user has left the page during the request", async () => {
-  const toasts = recordToasts(({ text }) => text);
+test("shows the travel warning only while the page is on the screen, also if the user has left it during the request", async () => {
+  const closeToast = vi.fn();
+  const toasts = recordToasts(({ text }) => text, closeToast);
   const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
   const createFullEnergyStatus = () => createStatus({ energy: createBar(100) });
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
@@ -191,6 +192,9 @@ test("shows the travel warning later if the user has left the page during the re
   expect(isWarningShown()).toBe(false);
   updatePage({ isVisible: true });
   await vi.waitFor(() => expect(isWarningShown()).toBe(true));
+  expect(closeToast).not.toHaveBeenCalled();
+  updatePage({ isVisible: false });
+  expect(closeToast).toHaveBeenCalledOnce();
   module.dispose?.();
 });
 
