@@ -51,7 +51,7 @@ test("adds every id that the user types while others are being added, and return
   expect(screen.queryByText("Cannot be empty!")).toBeNull();
 
   await respond("345", "Unknown", toastPalette.orange);
-  expect(shownToasts).toMatchObject([{ title: "345", text: "Unknown" }]);
+  expect(shownToasts).toMatchObject([{ title: "345: ", text: "Unknown" }]);
   expect(field.value).toBe("345");
   typeText("8");
   expect(field.value).toBe("8");

@@ -108,7 +108,7 @@ export function usePlayerIdField(
     const toast = await addIdAndGetToast(id).finally(() => changeAddingCount(-1));
     const isAdded = toast.color === toastPalette.green;
     // Names a refused id, as several ids may be under way.
-    showToast(isAdded || toast.text.includes(id) ? toast : { title: id, ...toast });
+    showToast(isAdded || toast.text.includes(id) ? toast : { title: `${id}: `, ...toast });
     if (!isAdded) returnRefusedId(id);
     else if (addingCount.current === 0 && inputRef.current?.value === "" && inputRef.current !== document.activeElement)
       onAllAdded?.();
