@@ -111,7 +111,9 @@ test("raises the alarm of each alert band at the right second", async () => {
     expect(await getNotifications()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]),
   );
   expect([chainController.watchDefcon, chainController.pulseColor]).toEqual(["green1", "#4caf50"]);
-  expect(requestTimes).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
+  const timesBeforeDanger = Array.from({ length: 22 }, (_, n) => n * 10);
+  const timesInDanger = Array.from({ length: 15 }, (_, n) => 220 + n * 2);
+  expect(requestTimes).toEqual([...timesBeforeDanger, ...timesInDanger]);
 });
 
 test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
@@ -156,20 +158,18 @@ test("shows the new time left as soon as the player comes from a fight", async (
   expect(chainController.secondsLeft).toBe(300);
 });
 
-test("shows soon that a fight beside the app has saved the chain, and sends few requests without a chain", async () => {
+test("shows soon that somebody has saved the chain, and sends few requests without a chain", async () => {
   registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => null });
   gameChain.breaks = getSeconds() + 25;
   await chainController.activateWatcher();
   await passSeconds(3);
   gameChain = { ...gameChain, hits: 48, breaks: getSeconds() + 300 };
-  recordGameAction();
   await passSeconds(2);
   expect(chainController.secondsLeft).toBeGreaterThan(290);
   chainController.activatePanicMode();
   gameChain.breaks = getSeconds() + 46;
   await passSeconds(11);
   gameChain = { ...gameChain, hits: 49, breaks: getSeconds() + 300 };
-  recordGameAction();
   await passSeconds(2);
   expect(chainController.secondsLeft).toBeGreaterThan(290);
   gameChain = { ...gameChain, hits: 0, breaks: 0 };
@@ -421,7 +421,9 @@ test("keeps a running attack open when the game doesn't respond for a while", as
   await vi.waitFor(() => expect(the("Navigation").pages).toHaveLength(1));
   const [attack] = the("Navigation").pages;
   gameChain.isDown = true;
-  await passSeconds(30);
+  await passSeconds(15);
+  expect(chainController.watchDefcon).toBe("panic");
+  await passSeconds(15);
   expect(chainController.watchDefcon).toBe("apiFail");
   Object.assign(gameChain, { hits: 48, breaks: 135, isDown: false });
   await passSeconds(10);

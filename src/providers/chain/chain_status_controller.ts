@@ -28,6 +28,7 @@ import { WatcherSettings } from "./watcher_settings.ts";
 
 /** Seconds between two requests for the chain. */
 const pollSecondsWhileChainRuns = 10;
+const pollSecondsInDanger = 2;
 const defaultPollSeconds = 20;
 /** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
 const maxIgnoredFailures = 2;
@@ -286,11 +287,7 @@ export class ChainStatusController {
 
   private _requestChainIfDue() {
     if (!this.watcherActive && !isActiveClient()) return;
-    // Shows soon that a hit beside the app has saved the chain.
-    const isChainInDanger =
-      this.watchDefcon === "panic" || (this.secondsLeft < 30 && Boolean(this.chainModel?.chain.timeout));
-    if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds, isChainInDanger ? 2 : undefined))
-      unawaited(this.getChainStatus(), "chain");
+    if (this.#lastRequest.isDueAgain(this._pollIntervalSeconds)) unawaited(this.getChainStatus(), "chain");
   }
 
   /**
@@ -328,7 +325,11 @@ export class ChainStatusController {
   }
 
   private get _pollIntervalSeconds(): number {
-    const { current, cooldown } = this.chainModel?.chain ?? {};
+    const { current, cooldown, timeout } = this.chainModel?.chain ?? {};
+    const isChainInDanger = this.watchDefcon === "panic" || (this.secondsLeft < 30 && Boolean(timeout));
+    // Shows soon that somebody has saved the chain, as the user would waste energy on another hit. But if the game refuses
+    // requests, more of them would soon count as an outage.
+    if (isChainInDanger && isActiveClient() && this._failedRequestCount === 0) return pollSecondsInDanger;
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
     if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWhileChainRuns;
