@@ -1,6 +1,7 @@
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
+import { GameDataRequest } from "../../services/game_actions.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
@@ -86,14 +87,15 @@ export class ProfileCache {
       if (!isRequestFresh(request, profileCacheMs)) this._cachedProfileRequests.delete(id);
     const cachedRequest = this._cachedProfileRequests.get(playerId);
     if (cachedRequest && isRequestFresh(cachedRequest, maxAgeMs)) return cachedRequest.responsePromise;
+    const gameDataRequest = new GameDataRequest();
     const responsePromise = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
     const newRequest = { sentAt: clock.now(), responsePromise };
     this._cachedProfileRequests.set(playerId, newRequest);
     unawaited(async () => {
       const profile = await newRequest.responsePromise;
-      const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
-      if (hasFailed && this._cachedProfileRequests.get(playerId) === newRequest)
-        this._cachedProfileRequests.delete(playerId);
+      if (!(profile instanceof ApiError) && profile.playerId === playerId)
+        find("WarController")?.memberUpdater.updateStateFromProfile(profile, gameDataRequest);
+      else if (this._cachedProfileRequests.get(playerId) === newRequest) this._cachedProfileRequests.delete(playerId);
     }, "profile");
     return newRequest.responsePromise;
   }

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, registerAndInitInstance } from "../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
 import { recordGameAction } from "../../services/game_actions.ts";
@@ -335,6 +335,14 @@ test("takes only additional details from a profile that arrives after newer data
     createExpectedMember("Okay", true),
     createExpectedMember("Hospital", false),
   ]);
+});
+
+test("learns from the profile for an attack page that somebody else has beaten the member", async () => {
+  registerAndInitInstance("WarController", war);
+  const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
+  await hospitalize(name!, 600);
+  await the("ProfileCache").getProfile(memberId);
+  await vi.waitFor(() => expect(war.getMember(memberId)!.status.state).toBe("Hospital"));
 });
 
 test("refreshes attacked members once the game lists the attacks", async () => {

@@ -2,6 +2,7 @@ import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import type { FactionModel, Member } from "../../models/faction/faction_model.ts";
+import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { GameDataRequest } from "../../services/game_actions.ts";
 import { countryCheck } from "../../services/player_location.ts";
@@ -180,6 +181,19 @@ export class WarMemberUpdater {
   updateMember(playerId: number): Promise<boolean> {
     this.fetchBattleScoresIfPreferred([playerId]);
     return this.#warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
+  }
+
+  /**
+   * Updates a member's state from a profile that was requested for another purpose, such as their attack page. Somebody
+   * else may have beaten them since the last update. Does nothing for other players.
+   */
+  updateStateFromProfile(profile: OtherProfileKuvo, request: GameDataRequest) {
+    const member = this.#warController.getMember(profile.playerId);
+    if (!member || !this._recordRequestIfNewest(member.memberId, request)) return;
+    const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
+    this.#warController.changeMember(member.memberId, () =>
+      updateMemberFromFaction(member, { ...member, status }, null, true),
+    );
   }
 
   /** Refreshes attacked members with all their details, once the user has attacked nobody else for some seconds. */

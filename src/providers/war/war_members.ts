@@ -62,8 +62,8 @@ export function completeNewMember(member: Member, attacks: AttackModel | ApiErro
   };
 }
 
-const calculateRespectAndLatestResult = (member: Member, attacks: AttackModel | ApiError) =>
-  attacks instanceof ApiError
+const calculateRespectAndLatestResult = (member: Member, attacks: AttackModel | ApiError | null) =>
+  attacks === null || attacks instanceof ApiError
     ? {}
     : getExpectedRespectAndLatestResult(attacks, { playerId: member.memberId, level: member.level }, member);
 
@@ -75,12 +75,12 @@ const maxDetailsAgeMs = 5 * 60_000;
 
 /**
  * Updates a member from a response about the whole faction. That response lacks life and bounty: clears them, or only
- * outdated ones if `keepsDetails` is set.
+ * outdated ones if `keepsDetails` is set. `attacks`: null keeps the user's last fight against the member.
  */
 export function updateMemberFromFaction(
   oldMember: Member,
   newMember: Member,
-  attacks: AttackModel | ApiError,
+  attacks: AttackModel | ApiError | null,
   keepsDetails = false,
 ): Member {
   const { name, level, position, status, lastAction } = newMember;
