@@ -97,10 +97,9 @@ function RemoveAllFactionsDialog({ onClose }: { onClose(): void }) {
 
 function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayerId, setIsPlayerId] = useState(false);
-  const { fieldProps, submitId, isAdding } = usePlayerIdField(
-    (id) => addFriendlyFactionAndGetToast(Number(id), isPlayerId),
-    { getErrorOrEmpty: (text) => (Number(text) === 0 ? "Enter a valid ID!" : ""), onAllAdded: onClose },
-  );
+  const { fieldProps, submitId } = usePlayerIdField((id) => addFriendlyFactionAndGetToast(Number(id), isPlayerId), {
+    getErrorOrEmpty: (text) => (Number(text) === 0 ? "Enter a valid ID!" : ""),
+  });
   return (
     <KuvoDialog
       isForTyping
@@ -109,8 +108,8 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>{isAdding ? "Close" : "Cancel"}</Button>
-          <Button onClick={submitId}>Add</Button>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={() => submitId() && onClose()}>Add</Button>
         </>
       }
     >

@@ -64,7 +64,7 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
   ]);
 });
 
-test("adds a friendly faction although the user closes the dialog before the game responds", async () => {
+test("adds a friendly faction after the dialog has closed", async () => {
   const factionResponse = Promise.withResolvers<FactionModel>();
   vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(factionResponse.promise);
   render(<FriendlyFactionsPage />);
@@ -73,7 +73,7 @@ test("adds a friendly faction although the user closes the dialog before the gam
   const addDialog = within(screen.getByRole("dialog"));
   fireEvent.change(addDialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
   fireEvent.click(addDialog.getByRole("button", { name: "Add" }));
-  pressButton("Close");
+  await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   factionResponse.resolve({ name: "beta" } as FactionModel);
   await vi.waitFor(() => expect(toasts).toEqual(["Added beta!"]));
   expect(settings.friendlyFactions).toMatchObject([{ name: "beta" }]);

@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { setToastRenderer, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { PlayerIdField, usePlayerIdField } from "./player_id_field.tsx";
 
@@ -8,13 +8,12 @@ const responses = new Map<string, PromiseWithResolvers<ToastRequest>>();
 const respond = (id: string, text: string, color: number) =>
   act(async () => responses.get(id)!.resolve({ text, color }));
 
-const onAllAdded = vi.fn();
 function AddPlayerForm() {
   const addPlayer = (id: string) => {
     responses.set(id, Promise.withResolvers());
     return responses.get(id)!.promise;
   };
-  const { fieldProps, submitId } = usePlayerIdField(addPlayer, { onAllAdded });
+  const { fieldProps, submitId } = usePlayerIdField(addPlayer);
   return (
     <>
       <PlayerIdField label="ID" {...fieldProps} />
@@ -58,12 +57,10 @@ test("adds every id that the user types while others are being added, and return
   await respond("12", "Unknown", toastPalette.orange);
   expect(field.value).toBe("8");
   await respond("67", "Added", toastPalette.green);
-  expect(onAllAdded).not.toHaveBeenCalled();
-
   fireEvent.keyDown(field, { key: "Enter" });
-  field.blur();
   await respond("8", "Added", toastPalette.green);
-  expect(onAllAdded).toHaveBeenCalledOnce();
+  expect(field.value).toBe("");
+  field.blur();
 
   // A refused id returns after the user has left the field, and doesn't mix with the next one.
   typeText("9");

@@ -66,8 +66,6 @@ export function getIdErrorOrEmpty(text: string): string {
 interface PlayerIdFieldOptions {
   /** Returns why the typed text can't be submitted, or "" if it can. `addingCount`: number of ids that are being added. */
   getErrorOrEmpty?(text: string, addingCount: number): string;
-  /** Called when the last id has been added and the user has left the field, e.g. by tapping "Add". */
-  onAllAdded?(): void;
 }
 
 /**
@@ -79,7 +77,7 @@ interface PlayerIdFieldOptions {
  */
 export function usePlayerIdField(
   addIdAndGetToast: (id: string) => Promise<ToastRequest>,
-  { getErrorOrEmpty = getIdErrorOrEmpty, onAllAdded }: PlayerIdFieldOptions = {},
+  { getErrorOrEmpty = getIdErrorOrEmpty }: PlayerIdFieldOptions = {},
 ) {
   const [value, setValue] = useState("");
   const [error, setError] = useState("");
@@ -110,26 +108,25 @@ export function usePlayerIdField(
     // Names a refused id, as several ids may be under way.
     showToast(isAdded || toast.text.includes(id) ? toast : { title: `${id}: `, ...toast });
     if (!isAdded) returnRefusedId(id);
-    else if (addingCount.current === 0 && inputRef.current?.value === "" && inputRef.current !== document.activeElement)
-      onAllAdded?.();
   };
-  const submitId = () => {
+  const submitId = (): boolean => {
     // Ignores the second tap of a double tap, which finds the field empty.
-    if (value === "" && isAdding) return;
+    if (value === "" && isAdding) return false;
     const newError = getErrorOrEmpty(value, addingCount.current);
     setError(newError);
     if (newError !== "") {
       rejectedText.current = value;
       selectRejectedText();
-      return;
+      return false;
     }
     setValue("");
     unawaited(addId(parsePlayerIdOrNull(value)!), "add id");
+    return true;
   };
   const onChange = (text: string) => {
     setValue(text);
     setError("");
   };
   const fieldProps = { value, error, isAdding, inputRef, onChange, onEnter: submitId, onFocus: selectRejectedText };
-  return { fieldProps, submitId, isAdding };
+  return { fieldProps, submitId };
 }

@@ -13,11 +13,10 @@ interface Props {
   onClose(): void;
 }
 
-/** Adds players to a list by their ids. */
+/** Adds players to a list by their ids. Stays open after Enter, so that the user can type several. */
 export function AddPlayerDialog({ icon, label, listName, getListErrorOrEmpty, onClose }: Props) {
-  const { fieldProps, submitId, isAdding } = usePlayerIdField((id) => addIdAndGetToast(listName, id), {
+  const { fieldProps, submitId } = usePlayerIdField((id) => addIdAndGetToast(listName, id), {
     getErrorOrEmpty: (text, addingCount) => getIdErrorOrEmpty(text) || (getListErrorOrEmpty?.(addingCount) ?? ""),
-    onAllAdded: onClose,
   });
   return (
     <KuvoDialog
@@ -28,8 +27,8 @@ export function AddPlayerDialog({ icon, label, listName, getListErrorOrEmpty, on
       onClose={onClose}
       actions={
         <>
-          <Button onClick={submitId}>Add</Button>
-          <Button onClick={onClose}>{isAdding ? "Close" : "Cancel"}</Button>
+          <Button onClick={() => submitId() && onClose()}>Add</Button>
+          <Button onClick={onClose}>Cancel</Button>
         </>
       }
     >
