@@ -18,9 +18,10 @@ import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 const AddChainTargetDialog = observer(() => {
   const { close } = usePageHandle();
   const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
-  const { fieldProps, submitId } = usePlayerIdField((id) => addIdAndGetToast("panic", id), {
-    getErrorOrEmpty: (text, addingCount) => getAddTargetErrorOrEmpty(text, panicTargets, addingCount),
-  });
+  const { fieldProps, submitId } = usePlayerIdField(
+    (id) => addIdAndGetToast("panic", id),
+    (text, addingCount) => getAddTargetErrorOrEmpty(text, panicTargets, addingCount),
+  );
   return (
     <ListDialog
       title="Panic Mode Targets"

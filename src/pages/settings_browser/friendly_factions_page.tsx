@@ -97,9 +97,10 @@ function RemoveAllFactionsDialog({ onClose }: { onClose(): void }) {
 
 function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayerId, setIsPlayerId] = useState(false);
-  const { fieldProps, submitId } = usePlayerIdField((id) => addFriendlyFactionAndGetToast(Number(id), isPlayerId), {
-    getErrorOrEmpty: (text) => (Number(text) === 0 ? "Enter a valid ID!" : ""),
-  });
+  const { fieldProps, submitId } = usePlayerIdField(
+    (id) => addFriendlyFactionAndGetToast(Number(id), isPlayerId),
+    (text) => (Number(text) === 0 ? "Enter a valid ID!" : ""),
+  );
   return (
     <KuvoDialog
       isForTyping

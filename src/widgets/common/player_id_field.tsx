@@ -13,7 +13,7 @@ interface Props {
   value: string;
   /** Error message, or an empty string. Disappears as soon as the user changes the text. */
   error: string;
-  /** Whether the field shows that ids are being added. */
+  /** Whether ids are being added, which the field shows by a spinner. */
   isAdding: boolean;
   maxLength?: number;
   inputRef: RefObject<HTMLInputElement | null>;
@@ -57,66 +57,56 @@ export const PlayerIdField = ({
   />
 );
 
-/** Returns why a typed text is no id, or "" if it is one. */
+/** Returns an error message if a typed text is no id, or "" if it is one. */
 export function getIdErrorOrEmpty(text: string): string {
   if (text.trim() === "") return "Cannot be empty!";
   return parsePlayerIdOrNull(text) === null ? `${text} is not a valid ID!` : "";
 }
 
-interface PlayerIdFieldOptions {
-  /** Returns why the typed text can't be submitted, or "" if it can. `addingCount`: number of ids that are being added. */
-  getErrorOrEmpty?(text: string, addingCount: number): string;
-}
-
 /**
- * Returns the props of a `PlayerIdField`, and a function for its "Add" button. `addIdAndGetToast` adds an id and returns
- * a toast with the result, which is green if it was added.
+ * Returns the props of a `PlayerIdField`, and a function for its "Add" button, which returns whether the text was
+ * accepted. `addIdAndGetToast` adds an id and returns a toast with the result, which is green if it was added.
+ * `getErrorOrEmpty` returns why the typed text can't be submitted, or "" if it can; `addingCount` is the number of ids
+ * that are being added.
  *
  * The field is emptied at once, so that the user can submit the next id while earlier ones are still being added, also
  * after the dialog has closed. A refused id returns to the field, unless the user has typed on.
  */
 export function usePlayerIdField(
   addIdAndGetToast: (id: string) => Promise<ToastRequest>,
-  { getErrorOrEmpty = getIdErrorOrEmpty }: PlayerIdFieldOptions = {},
+  getErrorOrEmpty: (text: string, addingCount: number) => string = getIdErrorOrEmpty,
 ) {
   const [value, setValue] = useState("");
   const [error, setError] = useState("");
-  const [isAdding, setIsAdding] = useState(false);
-  const addingCount = useRef(0);
+  const [addingCount, setAddingCount] = useState(0);
   const inputRef = useRef<HTMLInputElement>(null);
 
-  const changeAddingCount = (change: number) => {
-    addingCount.current += change;
-    setIsAdding(addingCount.current > 0);
-  };
-  /** The last text that wasn't accepted. The field selects it, so that the next id replaces it if the user types on. */
-  const rejectedText = useRef("");
-  const selectRejectedText = () => {
+  /** The last text that the field or the game has refused. */
+  const refusedText = useRef("");
+  /** Selects a refused text in the focused field, so that the next id replaces it if the user types on. */
+  const selectRefusedText = () => {
     const field = inputRef.current;
-    if (field === document.activeElement && field?.value === rejectedText.current) field.select();
-  };
-  const returnRefusedId = (id: string) => {
-    if (inputRef.current?.value) return;
-    flushSync(() => setValue(id));
-    rejectedText.current = id;
-    selectRejectedText();
+    if (field === document.activeElement && field?.value === refusedText.current) field.select();
   };
   const addId = async (id: string) => {
-    changeAddingCount(1);
-    const toast = await addIdAndGetToast(id).finally(() => changeAddingCount(-1));
+    setAddingCount((count) => count + 1);
+    const toast = await addIdAndGetToast(id).finally(() => setAddingCount((count) => count - 1));
     const isAdded = toast.color === toastPalette.green;
     // Names a refused id, as several ids may be under way.
     showToast(isAdded || toast.text.includes(id) ? toast : { title: `${id}: `, ...toast });
-    if (!isAdded) returnRefusedId(id);
+    if (isAdded || inputRef.current?.value) return;
+    flushSync(() => setValue(id));
+    refusedText.current = id;
+    selectRefusedText();
   };
   const submitId = (): boolean => {
     // Ignores the second tap of a double tap, which finds the field empty.
-    if (value === "" && isAdding) return false;
-    const newError = getErrorOrEmpty(value, addingCount.current);
+    if (value === "" && addingCount > 0) return false;
+    const newError = getErrorOrEmpty(value, addingCount);
     setError(newError);
     if (newError !== "") {
-      rejectedText.current = value;
-      selectRejectedText();
+      refusedText.current = value;
+      selectRefusedText();
       return false;
     }
     setValue("");
@@ -127,6 +117,7 @@ export function usePlayerIdField(
     setValue(text);
     setError("");
   };
-  const fieldProps = { value, error, isAdding, inputRef, onChange, onEnter: submitId, onFocus: selectRejectedText };
+  const isAdding = addingCount > 0;
+  const fieldProps = { value, error, isAdding, inputRef, onChange, onEnter: submitId, onFocus: selectRefusedText };
   return { fieldProps, submitId };
 }

@@ -15,9 +15,10 @@ interface Props {
 
 /** Adds players to a list by their ids. Stays open after Enter, so that the user can type several. */
 export function AddPlayerDialog({ icon, label, listName, getListErrorOrEmpty, onClose }: Props) {
-  const { fieldProps, submitId } = usePlayerIdField((id) => addIdAndGetToast(listName, id), {
-    getErrorOrEmpty: (text, addingCount) => getIdErrorOrEmpty(text) || (getListErrorOrEmpty?.(addingCount) ?? ""),
-  });
+  const { fieldProps, submitId } = usePlayerIdField(
+    (id) => addIdAndGetToast(listName, id),
+    (text, addingCount) => getIdErrorOrEmpty(text) || (getListErrorOrEmpty?.(addingCount) ?? ""),
+  );
   return (
     <KuvoDialog
       isForTyping
