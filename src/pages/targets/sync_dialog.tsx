@@ -9,7 +9,7 @@ import {
 } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { UserList } from "../../models/api_v2/user_responses.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -31,7 +31,6 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** Result of importing the target list from the game. */
 interface GameImportResult {
@@ -207,7 +206,14 @@ interface OvikSyncProps {
 const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImportProgress } = the("TargetsProvider").targetList;
   const [isExporting, setIsExporting] = useState(false);
-  const [isImporting, runImport] = useRequestWithResultToast();
+  const [isImporting, setIsImporting] = useState(false);
+  const isMounted = useRef(true);
+  useEffect(
+    () => () => {
+      isMounted.current = false;
+    },
+    [],
+  );
   if (runningImportProgress) {
     return (
       <section className="t-sync" role="status">
@@ -234,7 +240,11 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
     [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
-    if (await runImport(() => importOvikTargetsAndNotes(localAndOvikTargetRows))) onDone();
+    setIsImporting(true);
+    const resultToast = await importOvikTargetsAndNotes(localAndOvikTargetRows).finally(() => setIsImporting(false));
+    showToast(resultToast);
+    // After a failure, the dialog stays open, so that the user can try again.
+    if (isMounted.current && resultToast.color === toastPalette.green) onDone();
   };
   const exportTargets = async () => {
     setIsExporting(true);
