@@ -6,17 +6,17 @@ import { getGamePage } from "./game_page.ts";
 /** An action of the user on an attack page. */
 interface AttackAction {
   playerId: number;
-  /** In epoch milliseconds. */
+  /** When the game carried out the action, in epoch milliseconds. */
   at: number;
-  /** When to expect that the action has ended the fight, in epoch milliseconds. */
-  countsAt: number;
+  /** From when on the player counts as possibly beaten because of the action, in epoch milliseconds. */
+  possiblyBeatenAt: number;
 }
 /**
- * Time after the first action on an attack page until it counts. It only starts the fight, but if no other follows,
- * somebody else may have beaten the player before.
+ * Delay until a player counts as possibly beaten after the first action on their attack page. That action only starts
+ * the fight. But if no other follows, somebody else may have beaten the player before.
  */
 const fightStartDelayMs = 2000;
-/** Time after an action in a quick fight until it counts. More actions follow mostly, and all share one request. */
+/** The same delay after later actions in a quick fight. Usually more actions follow, and all share one request. */
 const quickFightDelayMs = 750;
 /** Maximum time between two actions of a quick fight. */
 const maxQuickFightGapMs = 1000;
@@ -42,7 +42,7 @@ function recordAttackAction(playerId: number) {
   const isQuickFight = clock.getMsSince(lastAction?.at ?? 0) < maxQuickFightGapMs;
   const delayMs = lastAction?.playerId !== playerId ? fightStartDelayMs : isQuickFight ? quickFightDelayMs : 0;
   const at = clock.now();
-  attackActions.push({ playerId, at, countsAt: at + delayMs });
+  attackActions.push({ playerId, at, possiblyBeatenAt: at + delayMs });
   // Adds some milliseconds, as a timer may fire slightly early.
   if (delayMs > 0) setTimeout(runUpdateCallbacks, delayMs + 10);
 }
@@ -93,28 +93,28 @@ export class GameDataRequest {
     return this.#number > other.#number;
   }
 
-  /** Whether the game has carried out an action since, so that the response may lack the result. */
+  /** Whether the game has carried out an action since this request, so that the response may lack the result. */
   get isOutdated(): boolean {
     return actionCount !== this.#actionCount;
   }
-  /** Ids of the players whom the user may have beaten since. */
+  /** Ids of the players whom the user has attacked since this request and may have beaten. */
   get possiblyBeatenPlayerIds(): number[] {
     const now = clock.now();
     return attackActions
       .slice(this.#attackActionCount)
-      .filter(({ countsAt }) => countsAt <= now)
+      .filter(({ possiblyBeatenAt }) => possiblyBeatenAt <= now)
       .map(({ playerId }) => playerId);
   }
 
   /**
    * Whether to request the data again, when checked by `keepGameDataUpdated`: `maxAgeSeconds` after the last time, or
-   * `maxAgeAfterActionSeconds` if the game has carried out an action since. By default, actions count after one second when
-   * the user has left the game's pages, and not at all while they are on the screen, where almost every tap is an action:
-   * the game limits the requests per minute.
+   * already after `maxAgeAfterActionSeconds` if the game has carried out an action since. By default, actions count
+   * after one second when the user has left the game's pages, and not at all while they are on the screen, where almost
+   * every tap is an action: the game limits the requests per minute.
    */
   isDueAgain(maxAgeSeconds: number, maxAgeAfterActionSeconds = isGameOnScreen() ? maxAgeSeconds : 1): boolean {
     // Rounds, as the checks may come slightly early.
     const ageSeconds = Math.round(Math.abs(clock.now() - this.sentAt) / 1000);
-    return ageSeconds >= (this.isOutdated ? Math.min(maxAgeAfterActionSeconds, maxAgeSeconds) : maxAgeSeconds);
+    return ageSeconds >= maxAgeSeconds || (this.isOutdated && ageSeconds >= maxAgeAfterActionSeconds);
   }
 }

@@ -223,7 +223,7 @@ test("refreshes a roster soon after each click in a fight, mostly with one reque
   }).toEqual({ factionRequests: 25, attackListRequests: 2, ownProfileRequests: 2 });
 });
 
-test("refreshes a fought enemy's faction beside the game at once, and all factions every ten seconds for each", async () => {
+test("refreshes a fought enemy's faction beside the game at once, and all factions more rarely", async () => {
   const [foughtFaction] = warController.factions;
   const otherFaction = { ...foughtFaction!, ID: 6, members: new Map([["21", warController.members[0]!]]) };
   runInAction(() => Object.assign(warController, { factions: [foughtFaction, otherFaction] }));

@@ -248,7 +248,7 @@ test("requests the user's own data again in the next update after that request h
   expect(war.memberUpdater.lastQuickUpdateError).toBeNull();
 });
 
-test("never updates later because the user has acted in the game", async () => {
+test("an action in the game never delays the next update", async () => {
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => null });
   const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(new ApiError({ errorId: 5 }));

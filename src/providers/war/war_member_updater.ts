@@ -39,8 +39,8 @@ const maxUserDataAgeMs = 30_000;
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
-/** Minimum age of each faction for an update of all factions after an action in the browser beside the roster. */
-const minAgeBesideGameSeconds = 10;
+/** Seconds per faction after which an action in the browser beside the roster causes an update of all factions. */
+const secondsPerFactionBesideGame = 10;
 
 type UserData = [AttackModel | ApiError, OwnProfileBasic | ApiError];
 
@@ -78,8 +78,8 @@ export class WarMemberUpdater {
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
   #lastQuickUpdateRequest = new GameDataRequest(0);
-  /** Later requests for single factions, after fights against their members, by faction id. */
-  readonly #requestsAfterFights = new Map<number | null, GameDataRequest>();
+  /** The last requests for single factions after fights, by faction id. Emptied by an update of all factions. */
+  readonly #lastRequestByFoughtFactionId = new Map<number | null, GameDataRequest>();
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** Members whom the user has attacked and who haven't been refreshed since. */
   #attackedIds: ReadonlySet<number> = new Set();
@@ -139,8 +139,8 @@ export class WarMemberUpdater {
     if (this.displayedRefreshRun?.isPausedByRequestLimit) return;
     const { length: factionCount } = this.#warController.factions;
     const isBesideGame = find("WebViewProvider")?.isBrowserOnScreen === true;
-    // Multiplies by the number of factions, as each costs a request.
-    const minAgeAfterActionSeconds = factionCount * (isBesideGame ? minAgeBesideGameSeconds : 1);
+    // Updates many factions less often, as each costs a request.
+    const minAgeAfterActionSeconds = factionCount * (isBesideGame ? secondsPerFactionBesideGame : 1);
     if (this.#lastQuickUpdateRequest.isDueAgain(maxAgeSeconds, minAgeAfterActionSeconds))
       await this._startOrJoinQuickUpdate(true);
     else if (isBesideGame) await this._updateFactionsAfterFights();
@@ -153,14 +153,14 @@ export class WarMemberUpdater {
   private async _updateFactionsAfterFights() {
     const { factions } = this.#warController;
     const foughtFactions = factions.filter(({ ID, members }) => {
-      const lastRequest = this.#requestsAfterFights.get(ID) ?? this.#lastQuickUpdateRequest;
+      const lastRequest = this.#lastRequestByFoughtFactionId.get(ID) ?? this.#lastQuickUpdateRequest;
       return lastRequest.possiblyBeatenPlayerIds.some((id) => members.has(String(id)));
     });
     if (foughtFactions.length === 0) return;
     if (foughtFactions.length === factions.length) await this._startOrJoinQuickUpdate(true);
     else {
       const request = new GameDataRequest();
-      for (const { ID } of foughtFactions) this.#requestsAfterFights.set(ID, request);
+      for (const { ID } of foughtFactions) this.#lastRequestByFoughtFactionId.set(ID, request);
       await this._runQuickUpdate(request, true, foughtFactions);
     }
   }
@@ -184,8 +184,8 @@ export class WarMemberUpdater {
   }
 
   /**
-   * Updates a member's state from a profile that was requested for another purpose, such as their attack page. Somebody
-   * else may have beaten them since the last update. Does nothing for other players.
+   * Updates a member's state from a profile that was requested for another purpose, such as their attack page: somebody
+   * else may have beaten them since the last update. Does nothing if the player is no member.
    */
   updateStateFromProfile(profile: OtherProfileKuvo, request: GameDataRequest) {
     const member = this.#warController.getMember(profile.playerId);
@@ -241,7 +241,7 @@ export class WarMemberUpdater {
     if (this._runningQuickUpdate && !this.#lastQuickUpdateRequest.isOutdated) return this._runningQuickUpdate;
     const request = new GameDataRequest();
     this.#lastQuickUpdateRequest = request;
-    this.#requestsAfterFights.clear();
+    this.#lastRequestByFoughtFactionId.clear();
     const quickUpdate = this._runQuickUpdate(request, isInBackground).finally(() =>
       runInAction(() => {
         if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
@@ -266,7 +266,8 @@ export class WarMemberUpdater {
     ]);
     const updatedIds: number[] = [];
     const newMemberIds: number[] = [];
-    // The user's own data may have been refused some time ago, although the game responds by now.
+    // Ignores a refusal as one request too many: `_getUserData` returns it again for a while, although the game may
+    // respond by now.
     let error = ownProfile instanceof ApiError && ownProfile.errorId !== tooManyRequestsErrorId ? ownProfile : null;
     runInAction(() => {
       if (!isSamePlayer()) return;
@@ -377,8 +378,8 @@ export class WarMemberUpdater {
       this.#userDataRequestedAt = clock.now();
       this.#userDataResponse = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnProfileBasic()]).then(
         (userData) => {
-          // The next update would otherwise report this error again, although the game may respond by then. But if the game
-          // refuses requests as too many, further ones would make that worse.
+          // Drops a failed response, so that the next update tries again. But if the game refuses requests as too many,
+          // further ones would make that worse.
           const [, ownProfile] = userData;
           if (ownProfile instanceof ApiError && ownProfile.errorId !== tooManyRequestsErrorId)
             this.#userDataResponse = undefined;
