@@ -97,7 +97,10 @@ export async function getApiCalls({ app }: Player) {
   });
 }
 
-/** Returns how many calls the game's API has received in the busiest minute since `startedAt`, and how many it refused. */
+/**
+ * Returns the result rows about calls to the game's API since `startedAt`: their number in the busiest minute, and how
+ * many the game has refused.
+ */
 export async function createCallsRows(player: Player, startedAt: number): Promise<BenchmarkRow[]> {
   const calls = (await getApiCalls(player)).filter(({ at }) => at >= startedAt);
   const counts = calls.map(({ at: start }) => calls.filter(({ at }) => at >= start && at < start + 60_000).length);
@@ -113,7 +116,7 @@ export async function makePlayersOkay(player: Player, ids: readonly number[]) {
   for (const id of ids) await changePlayer(player, id, { travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital: 0 });
 }
 
-/** Opens the war list with only those members of the factions who can be attacked, at first all. */
+/** Makes all members of the factions attackable, and opens the war list, which then hides those who are beaten. */
 export async function openWarList(player: Player, factionIds: readonly number[] = [9533]) {
   const { page } = player;
   const enemies = gamePlayers.filter(({ faction }) => factionIds.includes(faction));
@@ -194,8 +197,8 @@ export async function waitUntilEnemiesLeft(
   return Object.entries(fightEndByName).map(([name, endedAt]) => Math.max(0, (leftAt[name] ?? Date.now()) - endedAt));
 }
 
-/** Clicks with the mouse at the desk, and taps on the phone. */
 export const isPhone = ({ page }: Player) => page.viewportSize()!.width < 800;
+/** Taps on the phone, and clicks with the mouse elsewhere. */
 const pressPoint = (player: Player, { x, y }: Point) =>
   isPhone(player) ? player.page.touchscreen.tap(x, y) : player.page.mouse.click(x, y);
 
@@ -226,7 +229,7 @@ export async function waitForAttackPage(player: Player, pressedAt: number, maxMs
   return page && Number(/user2ID=(\d+)/.exec(page.path)![1]);
 }
 
-/** Opens the attack page in the browser that tells where its buttons are. */
+/** Opens an attack page in the reference browser, which tells where the buttons of such a page are. */
 export async function prepareForFights({ referenceBrowser }: Player) {
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/page.php?sid=attack&user2ID=2431676`);
 }
@@ -240,7 +243,7 @@ interface FightOptions {
 
 /**
  * Fights against the enemy on the attack page that the browser shows. Returns whether the player has won, and when the
- * game has answered the last click. It refuses the first one if somebody else has beaten the enemy.
+ * game has answered the last click. The game refuses the first click if somebody else has beaten the enemy.
  */
 export async function fight(player: Player, enemyId: number, { answerSeconds = 0.2, onIgnoredClick }: FightOptions) {
   const button = "[data-fight] button";

@@ -14,7 +14,7 @@ export async function getTapPoint(control: Locator): Promise<Point> {
 }
 
 /**
- * Waits until the app accepts a tap or Enter on what the last one has brought to the same place, such as the next question.
+ * Waits until the app no longer ignores a tap or Enter as accidental, e.g. on a question that the last tap has opened.
  */
 export const waitUntilNextTapAccepted = (page: Page) => page.waitForTimeout(minNoticeMs + 100);
 

@@ -110,7 +110,8 @@ test("loads no code from another program while the host is away, and continues a
   // Stops the host before the page has preloaded its remaining files.
   await page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
-  // Waits until the page has noticed, because the browser repeats requests that were under way when the host ended.
+  // Waits until the page has noticed the lost connection, because the browser repeats requests that were under way when
+  // the host ended.
   await page.getByText("Connecting to your computer again...").waitFor();
   const { receivedRequests, end } = await startProgramOnPort(app.url, () => new Response());
   await page.getByRole("button", { name: "Browser", exact: true }).click();

@@ -52,8 +52,8 @@ test("uses an item once for each response of the game, also while its page loads
   await player.fingers.tap(toffeePoint);
   await getItemButton("3 Toffee Anchor").waitFor();
 
-  // The user taps the item while the old page still stands there. The new page uses the item, but only if it has the
-  // panel, too.
+  // The user taps the item while the old page is still displayed. The new page uses the item, but only if it also has
+  // the panel.
   const loadingBar = page.locator(".k-load:visible i");
   await controlGame(player.app.dataFolder, "fault", { on: "/item.php", seconds: 2 });
   await player.getButton("Reload").tap();

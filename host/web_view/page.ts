@@ -201,7 +201,7 @@ export class Page {
   async callAsyncFunction(body: string, args: Record<string, unknown>): Promise<unknown> {
     this.throwIfClosedOrCrashed();
     const values = Object.values(args).map((value) => JSON.stringify(value));
-    // Names no document, so that a call during a navigation waits and then runs in the new one.
+    // Passes no id of a document: a call during a navigation then waits and runs in the new one.
     const { exceptionDetails, result } = await this.session.send("Runtime.evaluate", {
       expression: `(async function (${Object.keys(args).join(", ")}) {\n${body}\n})(${values.join(", ")})`,
       awaitPromise: true,

@@ -142,8 +142,8 @@ export interface WebViews {
   evaluate(viewId: string, source: string): Promise<unknown>;
   /**
    * Runs the source as the body of an async function with these arguments, and returns its result. During a navigation,
-   * the call waits like that of `evaluate`. `isForTap`: the function does what the user has tapped in the app, and counts
-   * like a tap in the web page.
+   * the call waits and then runs in the new document. `isForTap`: the function does what the user has tapped in the
+   * app, and counts like a tap in the web page.
    */
   callAsyncFunction(viewId: string, body: string, args: Record<string, unknown>, isForTap?: boolean): Promise<unknown>;
   /**

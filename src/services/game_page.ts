@@ -69,10 +69,10 @@ export function getGamePage(url: string, heading = ""): GamePageKindAndId | null
 }
 
 /**
- * Returns an expression for page scripts that tells whether the web page has the same tools as the one at `url`. Always
- * true if the app has no tool for that page.
+ * Returns JavaScript code that checks whether the web page in which it runs is of the same kind as the one at `url`,
+ * and so has the same tools. The code accepts any page if the app has no tool for the one at `url`.
  */
-export function createSameKindExpression(url: string): string {
+export function createPageKindCheck(url: string): string {
   const kind = getGamePage(url)?.kind;
   return kind ? `${pathPatterns[kind]}.test(location.href.slice(location.origin.length + 1))` : "true";
 }

@@ -1,4 +1,6 @@
-/** Keeps texts that the user has written and the app couldn't store, until they are copied in `OfferedTexts`. */
+/**
+ * Keeps texts that the user has written and the app couldn't store, until the user closes the notice that shows them.
+ */
 import { find } from "../config/registry.ts";
 import { errorText, log } from "../utils/log.ts";
 import { createLocalStorageValue, createSessionStorageValue } from "../utils/session_storage_value.ts";

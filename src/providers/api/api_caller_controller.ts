@@ -158,8 +158,9 @@ export class ApiCallerController {
     return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
   }
   /**
-   * Whether stakeouts may send their next call. After a refusal, other tools need more calls than stakeouts leave them.
-   * Stakeouts then keep to the lower limit for a minute, as the game would also refuse what the user looks at.
+   * Whether stakeouts may send their next call. For a minute after the game has refused a call, stakeouts keep to the
+   * lower limit of other updates: the user's other tools then need more calls, and the game would also refuse what the
+   * user looks at.
    */
   get canSendStakeoutCall(): boolean {
     if (clock.getMsSince(this._lastRefusedAt) < rateWindowSeconds * 1000) return this.canSendBulkCall;

@@ -48,6 +48,7 @@ export class ProfileCache {
     return { profile, summary: summarizeProfile(profile, await ownStatsRequest) };
   }
 
+  /** Returns a player's profile, fetching it if none younger than `maxAgeMs` is cached. */
   async getProfile(playerId: number, maxAgeMs = profileCacheMs): Promise<OtherProfileKuvo | ApiError> {
     this._clearIfUserChanged();
     const profile = await this._getOrFetchProfile(playerId, maxAgeMs);

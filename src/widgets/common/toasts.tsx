@@ -17,8 +17,9 @@ import { useSwipeAway } from "./use_swipe_away.ts";
 interface ToastData extends ToastRequest {
   id: number;
   /**
-   * Set while the toast closes. "leaving": it was closed. "expiring" or, with buttons, "fading": its time is over, but a
-   * finger may be on its way there, so it takes taps until the end.
+   * How the toast disappears; undefined before. "leaving": somebody has closed it, and taps reach what lies below.
+   * "expiring": its time is over, but it still takes taps, as a finger may be on its way. "fading": the same with more
+   * time, for toasts with buttons.
    */
   closing?: "leaving" | "expiring" | "fading";
 }
@@ -55,8 +56,7 @@ class ToastListState {
     const toast = this.toasts.find((one) => one.id === id);
     // A toast whose time is over can still be closed.
     if (!toast || toast.closing === "leaving") return;
-    const closingByItself = isTimedTextToast(toast) ? "expiring" : "fading";
-    const closing = isTimeOver ? closingByItself : "leaving";
+    const closing = !isTimeOver ? "leaving" : isTimedTextToast(toast) ? "expiring" : "fading";
     this.toasts = this.toasts.map((one) => (one === toast ? { ...one, closing } : one));
     setTimeout(() => this._removeToast(id), closing === "fading" ? minNoticeMs : closingAnimationMs);
   }

@@ -17,8 +17,8 @@ export interface NextTargetSearchResult {
 }
 
 /**
- * Fetches a player's profile, which their attack page then needs no second time. Resolves to null if that fails or takes
- * too long.
+ * Returns a player's profile from the cache if it isn't older than `maxAgeMs`, or fetches it. The cache then also has
+ * it for their attack page. Resolves to null if that fails or takes too long.
  */
 export async function fetchProfileWithinTimeLimit(id: string, maxAgeMs?: number): Promise<OtherProfileKuvo | null> {
   const profileRequest = the("ProfileCache").getProfile(Number(id), maxAgeMs);

@@ -14,8 +14,8 @@ const showFailure = (text: string) =>
 /**
  * Runs a script for a tap that spends something in the game, but only while the connection works. On a lost or slow
  * connection, repeated taps would queue up and all be carried out later. Waits for the script's promise, i.e. for the
- * game's response. The script returns false if the web page can't do what the user wants. Tells the user whenever the tap
- * isn't carried out, or may not have been.
+ * game's response. Shows a message if the tap wasn't carried out, for which the script returns false, or may not have
+ * been.
  */
 export async function runScriptUnlessConnectionSlow(
   page: Pick<TabPage, "runScript" | "runScriptForTap">,
@@ -36,11 +36,7 @@ export async function runScriptUnlessConnectionSlow(
     // Skips the message if an earlier tap has already shown it, as a newer message may have replaced it.
     if ([...pendingScriptStartTimes].some((since) => since < startedAt)) return;
     const text = "Your tap is still on its way to the game";
-    closeWaitingToast = showBrowserToast({
-      text,
-      subject: toastSubject,
-      color: toastPalette.blue,
-    });
+    closeWaitingToast = showBrowserToast({ text, subject: toastSubject, color: toastPalette.blue });
   };
   pendingScriptStartTimes.add(startedAt);
   const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);

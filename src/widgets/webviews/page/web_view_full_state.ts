@@ -11,7 +11,7 @@ import { showDialog } from "../../../providers/navigation.ts";
 import { isJailRescueUrl, replaceJailRescueUrl } from "../../../providers/web_view/game_address.ts";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { createSameKindExpression, type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
+import { createPageKindCheck, type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { Broadcast } from "../../../utils/broadcast.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -516,10 +516,10 @@ export class WebViewFullState implements TabPage {
   }
 
   async runScriptForTap(source: string): Promise<unknown> {
-    // The engine may run this in a later document, such as a login page, as it waits for the end of a navigation.
+    // During a navigation, the engine runs this only in the new document, which may be another page, such as a login.
     const body = `
       if (document.readyState === "loading") await new Promise((done) => addEventListener("DOMContentLoaded", done));
-      return ${createSameKindExpression(this.currentUrl)} && ${source}`;
+      return ${createPageKindCheck(this.currentUrl)} && ${source}`;
     return this.controller?.view.callAsyncFunction(body, {}, true).catch((error) => {
       log(`Script in page: ${errorText(error)}`, "WEBVIEW FULL");
     });
