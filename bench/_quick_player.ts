@@ -112,17 +112,17 @@ export async function createCallsRows(player: Player, startedAt: number): Promis
 }
 
 /** Brings players home, out of hospital and out of jail, where they then stay until somebody beats them. */
-export async function makePlayersOkay(player: Player, ids: readonly number[]) {
-  for (const id of ids) await changePlayer(player, id, { travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital: 0 });
+export async function makePlayersOkay(player: Player, others: readonly { id: number }[]) {
+  for (const { id } of others)
+    await changePlayer(player, id, { travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital: 0 });
 }
 
 /** Makes all members of the factions attackable, and opens the war list, which then hides those who are beaten. */
 export async function openWarList(player: Player, factionIds: readonly number[] = [9533]) {
   const { page } = player;
-  const enemies = gamePlayers.filter(({ faction }) => factionIds.includes(faction));
   await makePlayersOkay(
     player,
-    enemies.map(({ id }) => id),
+    gamePlayers.filter(({ faction }) => factionIds.includes(faction)),
   );
   await openSection(player, "Chaining");
   await pressButton(player, "Add faction");
@@ -198,9 +198,6 @@ export async function waitUntilEnemiesLeft(
 }
 
 export const isPhone = ({ page }: Player) => page.viewportSize()!.width < 800;
-/** Taps on the phone, and clicks with the mouse elsewhere. */
-const pressPoint = (player: Player, { x, y }: Point) =>
-  isPhone(player) ? player.page.touchscreen.tap(x, y) : player.page.mouse.click(x, y);
 
 /** Lets another member of the player's faction beat the enemy on top of the list. */
 export async function letOtherBeatTopEnemy(player: Player) {
@@ -218,9 +215,10 @@ export async function getTopEnemyPlace({ page }: Player): Promise<Point> {
  * Presses a place on the screen without waiting for anything there to stand still. Returns the name of the enemy whom
  * the list showed there at that moment, or an empty text.
  */
-export async function pressPlace(player: Player, place: Point): Promise<string> {
-  await pressPoint(player, place);
-  return player.page.evaluate(() => pressedEnemyNames.at(-1)!);
+export async function pressPlace(player: Player, { x, y }: Point): Promise<string> {
+  const { page } = player;
+  await (isPhone(player) ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
+  return page.evaluate(() => pressedEnemyNames.at(-1)!);
 }
 
 /** Waits until the browser has opened an attack page. Returns the attacked player's id; undefined if nothing happens. */

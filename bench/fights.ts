@@ -4,6 +4,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { getTapPoint } from "../e2e/fingers.ts";
 import { getGameRequests } from "../e2e/game_control.ts";
 import type { Player } from "../e2e/player.ts";
+import type { LoggedRequest } from "../sandbox/control.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import {
   type BenchmarkRow,
@@ -74,7 +75,7 @@ async function playFights(player: Player, options: FightOptions = {}): Promise<B
   const onIgnoredClick = () => ignoredPressCount++;
   const startedAt = Date.now();
   for (; pressCount < minFightCount || Date.now() - startedAt < minRoutineMs; pressCount++) {
-    if (hasRivals && pressCount % 3 === 2) await letOtherBeatTopEnemy(player);
+    if (hasRivals && Object.keys(fightEndByName).length % 3 === 2) await letOtherBeatTopEnemy(player);
     const pressedAt = Date.now();
     let name = "";
     if (usesNextAttackButton && pressCount > 0) await pressButton(player, "Next attack");
@@ -186,16 +187,33 @@ async function playFightsBesideOtherTool(player: Player, options: FightOptions) 
 
 const watchedPlayers = gamePlayers.filter(({ faction, key }) => faction === 41_207 && !key).slice(0, 15);
 
+/** Returns when the app has checked each watched player, in epoch milliseconds. Refused checks don't count. */
+async function getStakeoutCheckTimes(player: Player): Promise<number[][]> {
+  const calls = (await getApiCalls(player)).filter(({ isRefused }) => !isRefused);
+  return watchedPlayers.map(({ id }) =>
+    calls.filter(({ path }) => path.startsWith(`/user/${id}?`)).map(({ at }) => at),
+  );
+}
+
+async function openSplitScreenWithStakeouts(player: Player) {
+  await makePlayersOkay(player, watchedPlayers);
+  await openSplitScreen(player);
+  // The first check of a player causes no alert, as the app doesn't know their state before.
+  const startedAt = Date.now();
+  while ((await getStakeoutCheckTimes(player)).some((times) => times.length === 0)) {
+    if (Date.now() - startedAt > 60_000) throw new Error("the app doesn't check all stakeouts");
+    await wait(500);
+  }
+}
+
 /** Fights while the app watches other players, of whom three get into hospital. */
 async function playFightsWithStakeouts(player: Player) {
-  const { page } = player;
-  const startedAt = Date.now();
   const measureAlertDelay = async (index: number) => {
     await wait((index + 1) * 10_000);
     const { id, name } = watchedPlayers[index]!;
     await changePlayer(player, id, { hospital: 3600 });
     const changedAt = Date.now();
-    const alert = page.getByRole("alert").getByText(`${name} has been hospitalized!`);
+    const alert = player.page.getByRole("alert").getByText(`${name} has been hospitalized!`);
     return alert.waitFor({ timeout: 90_000 }).then(
       () => formatSeconds(Date.now() - changedAt),
       () => "none in 90 s",
@@ -205,15 +223,9 @@ async function playFightsWithStakeouts(player: Player) {
     playFights(player, { secondsPerFight: 5 }),
     ...[0, 1, 2].map(measureAlertDelay),
   ]);
-  const endedAt = Date.now();
-  const calls = (await getApiCalls(player)).filter(
-    ({ at, isRefused }) => !isRefused && at >= startedAt && at <= endedAt,
+  const longestGaps = (await getStakeoutCheckTimes(player)).map((times) =>
+    Math.max(...times.map((at, index) => (times[index + 1] ?? Date.now()) - at)),
   );
-  const longestGaps = watchedPlayers.map(({ id }) => {
-    const checks = calls.filter(({ path }) => path.startsWith(`/user/${id}?`));
-    const times = [startedAt, ...checks.map(({ at }) => at), endedAt];
-    return Math.max(...times.slice(1).map((at, index) => at - times[index]!));
-  });
   return [
     ...fightRows,
     {
@@ -232,12 +244,7 @@ async function saveChainInPanicBrowser(player: Player) {
   await prepareForFights(player);
   await openSection(player, "Chaining");
   await pressButton(player, "Panic mode");
-  return measureChainClockDelay(player, () =>
-    makePlayersOkay(
-      player,
-      panicTargets.map(({ id }) => id),
-    ),
-  );
+  return measureChainClockDelay(player, () => makePlayersOkay(player, panicTargets));
 }
 
 const sweetCount = 48;
@@ -285,6 +292,7 @@ async function train(player: Player, secondsPerRound: number): Promise<Benchmark
   const { page } = player;
   const energyBar = page.locator(".p-bar button").first();
   const oldEnergyTimes: number[] = [];
+  let ignoredTapCount = 0;
   const routineStartedAt = Date.now();
   for (let n = 0; Date.now() - routineStartedAt < minRoutineMs; n++) {
     const roundStartedAt = Date.now();
@@ -294,7 +302,8 @@ async function train(player: Player, secondsPerRound: number): Promise<Benchmark
     const energyLeft = n % 5;
     await changeOwnPlayer(player, { energy: 100 + energyLeft });
     await player.tapWebPageElement("button[name=train]", "gym.php");
-    await waitForAnswer(player, roundStartedAt, 10_000, ({ method, path }) => method === "POST" && path === "/gym.php");
+    const isTraining = ({ method, path }: LoggedRequest) => method === "POST" && path === "/gym.php";
+    if (!(await waitForAnswer(player, roundStartedAt, 10_000, isTraining))) ignoredTapCount++;
     await wait(reactionMs);
     await pressButton(player, "Close browser");
     const closedAt = Date.now();
@@ -304,20 +313,30 @@ async function train(player: Player, secondsPerRound: number): Promise<Benchmark
     oldEnergyTimes.push(Date.now() - closedAt);
     await wait(roundEndsAt - Date.now());
   }
-  return [{ what: "Old energy on the dashboard: median, maximum", value: formatMedianAndMax(oldEnergyTimes), aim: "" }];
+  const seconds = (Date.now() - routineStartedAt) / 1000;
+  return [
+    {
+      what: `Rounds in ${seconds.toFixed(0)} s`,
+      value: String(oldEnergyTimes.length),
+      aim: String(Math.floor(seconds / secondsPerRound)),
+    },
+    { what: 'Ignored taps on "Train"', value: String(ignoredTapCount), aim: "0" },
+    { what: "Old energy on the dashboard: median, maximum", value: formatMedianAndMax(oldEnergyTimes), aim: "" },
+  ];
 }
 
 /** Clicks in the game beside the war list without a pause while the chain runs out. */
 async function clickWhileChainRunsOut(player: Player): Promise<BenchmarkRow[]> {
   await changeOwnPlayer(player, { chain: { hits: 47, timeout: 45 } });
   const startedAt = Date.now();
-  let clickCount = 0;
+  let [clickCount, ignoredClickCount] = [0, 0];
   for (; Date.now() - startedAt < minRoutineMs; clickCount++) {
     const clickedAt = Date.now();
     await player.clickWebPageElement('nav a:text-is("Messages")');
-    await waitForAnswer(player, clickedAt, 1000, ({ path }) => path === "/messages.php");
+    const answer = await waitForAnswer(player, clickedAt, 1000, ({ path }) => path === "/messages.php");
+    if (!answer) ignoredClickCount++;
   }
-  return [{ what: "Clicks", value: String(clickCount), aim: "" }];
+  return [{ what: `Ignored clicks, of ${clickCount}`, value: String(ignoredClickCount), aim: "0" }];
 }
 
 interface Routine extends StartOptions {
@@ -348,7 +367,7 @@ const routines: readonly Routine[] = [
   },
   {
     names: ["quick", "shared"],
-    title: "The same, while another tool uses the API key every 3 s",
+    title: '"Next attack" while another tool uses the API key every 3 s',
     settings: noisySettings,
     prepare: openSplitScreen,
     play: (player) => playFightsBesideOtherTool(player, { ...quickFights, usesNextAttackButton: true }),
@@ -374,13 +393,7 @@ const routines: readonly Routine[] = [
         JSON.stringify({ id: String(id), name, status: {}, lastAction: {}, hospitalEnabled: true }),
       ),
     },
-    prepare: async (player) => {
-      await makePlayersOkay(
-        player,
-        watchedPlayers.map(({ id }) => id),
-      );
-      await openSplitScreen(player);
-    },
+    prepare: openSplitScreenWithStakeouts,
     play: playFightsWithStakeouts,
   },
   {
