@@ -76,7 +76,8 @@ const WarPage = observer(() => {
     <PageFrame
       title="War"
       scrollRef={setScroller}
-      fixedContent={
+      // At the lower edge, as the notice would otherwise move the list while the user clicks one enemy after the other.
+      footer={
         lastQuickUpdateError &&
         warController.factions.length > 0 && (
           <StaleNotice text={`Some data may be out of date: ${lastQuickUpdateError.zendraErrorDetails}`} />
