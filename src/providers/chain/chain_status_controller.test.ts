@@ -180,6 +180,13 @@ test("shows soon that somebody has saved the chain, and sends few requests witho
     await passSeconds(1);
   }
   expect(vi.mocked(ApiCallsV1.getChainStatus).mock.calls.length).toBeLessThan(2);
+  // A few hits aren't a chain yet that the user could lose.
+  gameChain = { ...gameChain, hits: 5, breaks: getSeconds() + 45 };
+  await passSeconds(20);
+  vi.mocked(ApiCallsV1.getChainStatus).mockClear();
+  await passSeconds(10);
+  expect(chainController.secondsLeft).toBe(15);
+  expect(vi.mocked(ApiCallsV1.getChainStatus).mock.calls.length).toBeLessThan(2);
 });
 
 test("ignores an outdated response after the chain has ended", async () => {

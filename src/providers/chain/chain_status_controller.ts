@@ -326,13 +326,14 @@ export class ChainStatusController {
 
   private get _pollIntervalSeconds(): number {
     const { current, cooldown, timeout } = this.chainModel?.chain ?? {};
-    const isChainInDanger = this.watchDefcon === "panic" || (this.secondsLeft < 30 && Boolean(timeout));
+    const hasChain = (current ?? 0) >= minHitsOfChain;
+    const isChainInDanger = this.watchDefcon === "panic" || (hasChain && this.secondsLeft < 30 && Boolean(timeout));
     // Shows soon that somebody has saved the chain, as the user would waste energy on another hit. But if the game refuses
     // requests, more of them would soon count as an outage.
     if (isChainInDanger && isActiveClient() && this._failedRequestCount === 0) return pollSecondsInDanger;
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
-    if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWhileChainRuns;
+    if (mayHaveChain || (hasChain && !cooldown)) return pollSecondsWhileChainRuns;
     return defaultPollSeconds;
   }
 
