@@ -131,6 +131,21 @@ async function waitUntilIdle() {
   await Promise.all([page.runningMiscRefresh, page.runningEventsRefresh]);
 }
 
+test("shows at once what the user has changed in the game beside the dashboard, also during a slow refresh", async () => {
+  await openPage();
+  const slowResponse = Promise.withResolvers<HttpReply>();
+  mockResponse = (url) => (url.includes(profileRequestUrlPart) ? slowResponse.promise : undefined);
+  const refresh = page.fetchApi();
+  await controlGame("player", { player: "MaraQuill", hospital: 600 });
+  clock.step(60_000);
+  const newStatus = await statusController.fetchStatus();
+  const getShownData = () => [page.profile?.status?.state, page.profile?.name, page.serverTime.getTime() / 1000];
+  expect(getShownData()).toEqual(["Hospital", "MaraQuill", newStatus?.serverTime]);
+  slowResponse.resolve(createResponse('{"player_id":1,"name":"MaraQuill","status":{"state":"Okay","color":"green"}}'));
+  await refresh;
+  expect(getShownData()).toEqual(["Hospital", "MaraQuill", newStatus?.serverTime]);
+});
+
 test("refreshes the profile every 20 s and the rest every 60 s, but not while another page is in front", async () => {
   await openPage();
   expect([page.profile?.name, page.hasValidData, statusController.statusSource]).toEqual([

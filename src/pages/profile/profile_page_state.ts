@@ -147,6 +147,7 @@ export class ProfilePageState {
         ),
       ),
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
+      reaction(() => the("OwnStatusController").statusModel, this._showNewerStatus),
       reaction(
         () => settings.rankedWarsInProfile,
         () => unawaited(this.getRankedWars().then(this._updateEducationVirusAndWarReminders), "ranked wars"),
@@ -282,6 +283,14 @@ export class ProfilePageState {
     await providersUpdate;
   }
 
+  /** Shows what the user has just changed in the game beside the dashboard, e.g. by medical items. */
+  private _showNewerStatus(newStatus: BarsStatusCooldownsModel | null) {
+    if (!this.profile || !newStatus) return;
+    const { status, states, travel, energy, nerve, happy, life, cooldowns, serverTime } = newStatus;
+    this.profile = { ...this.profile, status, states, travel, energy, nerve, happy, life, cooldowns };
+    if (serverTime) this.serverTime = new Date(serverTime * 1000);
+  }
+
   private _handleProfileError(error: ApiError) {
     if (this.hasValidData && this.#failureCount < maxToleratedFailures) {
       // Reports a failure only if the previous request failed too.
@@ -346,7 +355,11 @@ export class ProfilePageState {
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
       icons: { ...Basicicons.createEmptyRecord(), ...raceIcons },
     };
-    await the("OwnStatusController").getOrSetStatus({ externalStatusModel, request });
+    const statusController = the("OwnStatusController");
+    const remindersUpdate = statusController.getOrSetStatus({ externalStatusModel, request });
+    // The profile may be older than the last status, if the user has acted in the game during a slow request.
+    this._showNewerStatus(statusController.statusModel);
+    await remindersUpdate;
   }
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */

@@ -22,10 +22,10 @@ const maxAppCallsPerMinute = 95;
  */
 const maxCallsPerMinuteBeforeBulkPause = 60;
 /**
- * Maximum number of calls per minute at which stakeouts continue. More than for other updates of many players, as the user
- * waits for their alerts, also while fighting.
+ * Maximum number of calls per minute at which urgent calls continue. More than for updates of many players, as the user
+ * waits for an alert or acts on the result, also while fighting.
  */
-const maxCallsPerMinuteBeforeStakeoutPause = 85;
+const maxCallsPerMinuteBeforeUrgentPause = 85;
 const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;
@@ -158,14 +158,14 @@ export class ApiCallerController {
     return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
   }
   /**
-   * Whether stakeouts may send their next call. For a minute after the game has refused a call, stakeouts keep to the
-   * lower limit of other updates: the user's other tools then need more calls, and the game would also refuse what the
-   * user looks at.
+   * Whether an urgent call may be sent beside the game: a stakeout's check, or the user's status after each medical
+   * item. For a minute after the game has refused a call, the lower limit of other updates applies: the user's other
+   * tools then need more calls, and the game would also refuse what the user looks at.
    */
-  get canSendStakeoutCall(): boolean {
+  get canSendUrgentCall(): boolean {
     if (clock.getMsSince(this._lastRefusedAt) < rateWindowSeconds * 1000) return this.canSendBulkCall;
     this._dropOldCallTimestamps(clock.now());
-    return this._callTimestamps.length < maxCallsPerMinuteBeforeStakeoutPause;
+    return this._callTimestamps.length < maxCallsPerMinuteBeforeUrgentPause;
   }
   /**
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,

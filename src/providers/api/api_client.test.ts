@@ -170,14 +170,14 @@ test("never delays calls if that is switched off, and warns of a high rate at mo
 
 test("leaves more calls to other tools for a minute after the game has refused one as too many", async () => {
   for (let n = 0; n < 70; n++) await ApiCallsV1.getTravel();
-  expect(controller.canSendStakeoutCall).toBe(true);
+  expect(controller.canSendUrgentCall).toBe(true);
   respond = () => ({ body: '{"error":{"code":5,"error":"Too many requests"}}' });
   await ApiCallsV1.getTravel();
-  expect(controller.canSendStakeoutCall).toBe(false);
+  expect(controller.canSendUrgentCall).toBe(false);
   clock.step(60_000);
   respond = () => ({ body: "{}" });
   for (let n = 0; n < 70; n++) await ApiCallsV1.getTravel();
-  expect(controller.canSendStakeoutCall).toBe(true);
+  expect(controller.canSendUrgentCall).toBe(true);
 });
 
 test("stores its settings and loads them at the next start", async () => {

@@ -2,7 +2,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { GameDataRequest, recordGameAction } from "../../services/game_actions.ts";
-import { createTestApp } from "../../testing.ts";
+import { getGameUrl } from "../../services/open_link.ts";
+import { createTestApp, registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -93,4 +94,28 @@ test("updates the reminders once after a slow response, not once for each second
   await vi.waitFor(() => expect(status.statusModel).not.toBeNull());
   await new Promise(setImmediate);
   expect([getStatus.mock.calls.length, syncReminders.mock.calls.length]).toEqual([1, 1]);
+});
+
+test.each([
+  ["hospital", "provider", "item.php", 2],
+  ["hospital", "profile", "item.php", 2],
+  ["hospital", "profile", "messages.php", 1],
+  ["ok", "provider", "item.php", 1],
+] as const)("fetches the status after an action: '%s', source '%s', %s", async (color, source, path, calls) => {
+  const app = await createTestApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  the("UserController").apiKey = "key";
+  registerMock("WebViewProvider", { isBrowserOnScreen: true, currentTabUrl: () => getGameUrl(path) });
+  const statusText = color === "hospital" ? '{"color":"red","state":"Hospital"}' : '{"color":"green"}';
+  const model = BarsStatusCooldownsModel.fromJson(readJsonObject(`{"cooldowns":{},"status":${statusText}}`));
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(model);
+  const status = the("OwnStatusController");
+  await status.fetchStatus();
+  status.statusSource = source;
+  onTestFinished(status.keepStatusUpdated());
+  recordGameAction();
+  expect([status.statusColor, getStatus.mock.calls.length]).toEqual([color, calls]);
 });

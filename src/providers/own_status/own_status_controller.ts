@@ -3,14 +3,16 @@
  * `OwnStatusController`, which also holds the reminders for the user's events (`own_reminders.ts`).
  *
  * While the dashboard is open, it passes on the data that it fetches. Otherwise the controller fetches the status
- * itself, every 20 seconds as long as something needs it: the countdown, a live update or a reminder.
+ * itself, every 20 seconds as long as something needs it: the countdown, a live update or a reminder. In hospital, it
+ * also does so after each action on the game's pages with medical items.
  */
 import { makeAutoObservable, observableRef, reaction } from "mobx";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
 import type { DataForEventTimes } from "../../services/event_times.ts";
 import { GameDataRequest, keepGameDataUpdated } from "../../services/game_actions.ts";
+import { getGamePage } from "../../services/game_page.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -19,6 +21,12 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 import { OwnReminders } from "./own_reminders.ts";
 
 const pollIntervalSeconds = 20;
+
+/** Clicks on the game's other pages don't update the status, as they could use up the calls of a minute. */
+function isPageWithMedicalItemsOpen(): boolean {
+  const pageKind = getGamePage(find("WebViewProvider")?.currentTabUrl() ?? "")?.kind;
+  return pageKind === "items" || pageKind === "armoury";
+}
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
 type EducationVirusAndWar = Omit<DataForEventTimes, "profile" | "chosenReminderLevels">;
@@ -203,12 +211,17 @@ export class OwnStatusController {
   }
 
   private async _fetchIfStale() {
-    // Sends no request while the dashboard passes on its own data.
-    if (this.statusSource !== "provider") return;
+    // Medical items shorten the stay in hospital. The user would take one too many if the countdown didn't follow at once.
+    const countsGameActions =
+      this.statusColor === "hospital" &&
+      isPageWithMedicalItemsOpen() &&
+      find("ApiCallerController")?.canSendUrgentCall !== false;
+    // Leaves the regular requests to the dashboard while it passes on its own data.
+    if (this.statusSource !== "provider" && !(countsGameActions && this.#lastRequest.isOutdated)) return;
     // Doesn't join a running request: each call that waits for it would update the reminders again.
     if (this.#runningRequest && !this.#lastRequest.isOutdated) return;
-    const isDue = this.#lastRequest.isDueAgain(pollIntervalSeconds);
-    if (isDue && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
+    const isDue = this.#lastRequest.isDueAgain(pollIntervalSeconds, countsGameActions ? 0 : undefined);
+    if (isDue && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.fetchStatus();
   }
 
   setFetchingPaused(isFetchingPaused: boolean) {

@@ -172,7 +172,7 @@ export class StakeoutsController {
     await settings.whenLoaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendStakeoutCall) return;
+    if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendUrgentCall) return;
     const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this.#lastCheckTimes, now);
     if (!nextStakeout) return;
     this.#lastCheckTimes.set(nextStakeout.id, now);

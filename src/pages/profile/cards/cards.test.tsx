@@ -212,7 +212,8 @@ test("shows each part of the dashboard only while its setting is on", async () =
   const inOneHour = now + 3600;
   setProfile({
     money_onhand: 5,
-    icons: { icon3: "Donator: 3 days" },
+    // The icons may be older than the status.
+    icons: { icon3: "Donator: 3 days", icon15: "Hospital: 9 mins" },
     job: { job: "None", company_id: 0 },
     faction: { faction_id: 7, faction_name: "Fox" },
     status: { state: "Okay", color: "green" },
@@ -242,6 +243,7 @@ test("shows each part of the dashboard only while its setting is on", async () =
   );
   const findButton = (name: RegExp) => () => screen.queryByRole("button", { name });
   const findText = (shown: string | RegExp) => () => screen.queryByText(shown);
+  expect(findButton(/^Hospital/)()).toBeNull();
   const settingButtons = {
     showHeaderWallet: findButton(/^Wallet: /),
     showHeaderIcons: findButton(/^Donator/),

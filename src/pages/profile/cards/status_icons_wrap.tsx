@@ -25,12 +25,17 @@ export function getIconPageUrl(id: IconKey, playerId: number | null): string {
 
 /**
  * Returns the user's status icons that aren't hidden by the settings, in the order of `allowedIcons`. The "Low life"
- * icon (12) counts only up to a quarter of the maximum life.
+ * icon (12) counts only up to a quarter of the maximum life, and "Hospital" (15) only in hospital, as the icons may be
+ * older than the status.
  */
-function getVisibleIconIds({ icons, life }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
+function getVisibleIconIds({ icons, life, status }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
   return allowedIconIds.filter(
-    (id) => icons?.[id] != null && !hiddenIds.includes(id) && (id !== "icon12" || isLifeLow),
+    (id) =>
+      icons?.[id] != null &&
+      !hiddenIds.includes(id) &&
+      (id !== "icon12" || isLifeLow) &&
+      (id !== "icon15" || status?.state === "Hospital"),
   );
 }
 

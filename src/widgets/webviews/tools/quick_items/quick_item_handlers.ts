@@ -59,8 +59,8 @@ const statusRefreshDelayMs = 1000;
 let isStatusRefreshScheduled = false;
 
 /**
- * Refreshes the user's status after they have used an item. The countdown beside the page would otherwise still show the
- * former end of a hospital stay, and the user would take one medical item too many.
+ * Refreshes the user's status after they have used an item, e.g. for the dashboard beside the game. In hospital,
+ * `OwnStatusController` already does so at once.
  */
 function refreshStatusSoon() {
   if (isStatusRefreshScheduled) return;
