@@ -2307,6 +2307,8 @@ describe("live pictures and input", () => {
       );
       tap(30);
       await waitForResult(id, "document.activeElement.id", "price");
+      await waitUntilSettled();
+      const seenWithFocus = { ...seen, picture: screen.pictures.at(-1)!.picture };
       const replaceField = "amount.replaceWith(document.createElement('button'))";
       if (isFingerDown) {
         screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 90 }] });
@@ -2315,11 +2317,32 @@ describe("live pictures and input", () => {
         screen.send({ is: "touch", view: 1, type: "end", points: [] });
       } else {
         await changeVisibly(id, screen, replaceField);
-        tap(90, seen);
+        tap(90, seenWithFocus);
       }
+      screen.send({ is: "insert", view: 1, text: "5" });
       key("7", seen);
       await waitForResult(id, "[pressed.at(-1), price.value]", ["7", ""]);
     });
+
+    test.each([
+      { when: "just before the second", secondPressAfterMs: 300, openMs: 0 },
+      { when: "during the second", secondPressAfterMs: 100, openMs: 150 },
+    ])(
+      "keeps the focus in a field that the first of two presses opens $when",
+      async ({ secondPressAfterMs, openMs }) => {
+        const { id, screen, seen, tap, key } = await openWithButtons(
+          "/notes",
+          `<button onclick="setTimeout(() => { outerHTML = '<p>Note</p><input id=note>'; note.focus() }, ${openMs})">Edit</button>`,
+        );
+        tap(30, seen);
+        await new Promise((done) => setTimeout(done, secondPressAfterMs));
+        screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 30 }], seen });
+        await new Promise((done) => setTimeout(done, 100));
+        screen.send({ is: "touch", view: 1, type: "end", points: [] });
+        key("7", seen);
+        await waitForResult(id, "[pressed.join(), note.value]", ["Edit,7", "7"]);
+      },
+    );
 
     test("taps what the user saw although the line held back the news that the picture had changed", async () => {
       const { id, screen } = await openWithButtons(
@@ -2431,14 +2454,23 @@ describe("live pictures and input", () => {
       await waitForResult(id, "pressed", ["Buy"]);
     });
 
-    test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {
-      const { id, screen, tap } = await openWithButtons("/fight", "<button>Start fight</button>");
+    test("only scrolls a page that the app is replacing, and accepts taps again if the page stays", async () => {
+      const { id, screen, tap } = await openWithButtons(
+        "/fight",
+        "<button style='position: fixed'>Start fight</button><p style='height: 2000px'>",
+      );
       let sendResponse: (response: { status: number }) => void = () => undefined;
       site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
       await views.loadUrl(id, "http://www.game.test/slow");
       await waitForLiveViewEvent(screen, "appNavigation", ({ isPending }) => isPending);
       tap(30);
       await waitForLiveViewEvent(screen, "missed");
+      const sendTouch = (type: "start" | "move", y: number) =>
+        screen.send({ is: "touch", view: 1, type, points: [{ id: 0, x: 50, y }] });
+      sendTouch("start", 400);
+      for (const y of [350, 300, 250]) sendTouch("move", y);
+      screen.send({ is: "touch", view: 1, type: "end", points: [] });
+      await vi.waitFor(() => expect(screen.pictures.at(-1)!.scrollY).toBeGreaterThan(0), { timeout: 5000 });
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.receivedEvents.length = 0;
       sendResponse({ status: 204 });

@@ -162,6 +162,14 @@ export class PageInput {
     }
   }
 
+  /** Takes the focus from the field used before a press that was dropped, once that has all the text typed into it. */
+  leaveFieldAfterDroppedPress() {
+    this._enqueueTyping(async () => {
+      await this._lastKeyPromise.catch(() => undefined);
+      await this._page.callPageScript("leaveFieldAfterDroppedPress", []);
+    });
+  }
+
   /** Cancels the current touch in the page after a long press has opened a menu or selected text. */
   cancelTouch(gesture: number) {
     if (gesture !== this.gestureNumber || !this.hasFingerDown) return;

@@ -115,6 +115,11 @@ export interface PageFunctionsCalledByHost {
    */
   acceptPressOnEqualElement(x: number, y: number, elementDescription: string): ElementMovement | "missed";
   /**
+   * Takes the focus from the field used before, as the dropped press itself would have done. That field would otherwise
+   * get the text that the user types next.
+   */
+  leaveFieldAfterDroppedPress(): void;
+  /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
    * finger is on a text field. `isHandledByApp`: a menu opens or text was selected, so the web page gets no more
    * events of this finger.

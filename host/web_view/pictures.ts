@@ -287,9 +287,8 @@ class PictureConnection {
         (reason) => {
           // The client may show the same page under another number by then.
           const view = this._livePage?.shownView.clientViewNumber ?? clientViewNumber;
-          // Takes the focus from the field used before, as the press itself would have done. That field would otherwise
-          // get the text that the user types next.
-          if (reason !== "scrolls" && inputHandler.focusedFieldWorld) inputHandler.sendRequest({ is: "blur", view });
+          // Asks the page only if there is a field to leave, as all later touches wait for the answer.
+          if (reason !== "scrolls" && inputHandler.focusedFieldWorld) inputHandler.leaveFieldAfterDroppedPress();
           this._sendEvent({ is: "missed", view, reason: reason === "missed" ? undefined : reason });
         },
       );

@@ -10,10 +10,13 @@ import type { HostPageScriptHelpers } from "./tools.ts";
  * page may still put another element there, so each press is checked again until its click.
  */
 export function installWrongElementTapGuard(
-  { sendMessage, listen, toDocumentPoint, unclobber, getFocusedField }: HostPageScriptHelpers,
+  { sendMessage, listen, toDocumentPoint, unclobber, getActiveElement, isEditable }: HostPageScriptHelpers,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
   acceptNextPress: () => void,
-): Pick<PageFunctionsCalledByHost, "findPressedElementMovement" | "acceptPressOnEqualElement"> {
+): Pick<
+  PageFunctionsCalledByHost,
+  "findPressedElementMovement" | "acceptPressOnEqualElement" | "leaveFieldAfterDroppedPress"
+> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -93,6 +96,29 @@ export function installWrongElementTapGuard(
     return isUniqueInList ? equalTargets[0] : equalTargets.find((one) => one.element === element);
   };
 
+  /** When an element last got the focus, in epoch milliseconds. */
+  let focusedAt = 0;
+  listen("focusin", () => {
+    focusedAt = Date.now();
+  });
+  /** Returns the focused field, or the frame that contains it. */
+  const getFocusedFieldOrFrame = () => {
+    const element = getActiveElement();
+    return isEditable(element) || element instanceof HTMLIFrameElement ? element : null;
+  };
+  /**
+   * The field from which the last press takes the focus. Null if the user pressed that field itself, or hadn't seen yet
+   * that it has the focus: the first press of a double press may have opened it.
+   */
+  let fieldToLeave: HTMLElement | null = null;
+  const leaveFieldAfterDroppedPress = () => {
+    if (!fieldToLeave || fieldToLeave !== getActiveElement()) return;
+    unclobber(fieldToLeave).blur();
+    // Text from a phone's keyboard would otherwise still go where the caret was. Editors keep their selection, as their
+    // buttons, such as "Bold", need it.
+    if (!unclobber(fieldToLeave).isContentEditable) unclobber(document).getSelection()?.removeAllRanges();
+  };
+
   /** Presses that the host has checked and sends next. */
   let expectedPresses: { x: number; y: number; at: number; target: VisibleTapTarget | undefined }[] = [];
   /** Accepts a press on this target. Returns its position relative to the user's finger. */
@@ -126,10 +152,7 @@ export function installWrongElementTapGuard(
   const suppress = (event: Event) => {
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
-    // Takes the focus from the field used before, as the event itself would have done. That field would otherwise get the
-    // text that the user types next.
-    const field = /^(mousedown|touchend)$/.test(event.type) && getFocusedField();
-    if (field) unclobber(field).blur();
+    if (/^(mousedown|touchend)$/.test(event.type)) leaveFieldAfterDroppedPress();
   };
   /** Returns whether a target means something else than the pressed one, and reports the press as missed then. */
   const checkAndReportMiss = ({ target, labels }: Press, currentTarget: VisibleTapTarget | undefined): boolean => {
@@ -149,6 +172,7 @@ export function installWrongElementTapGuard(
       (one) => timeStamp - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
     );
     expectedPresses = expectedPresses.filter((one) => one !== expectedPress);
+    if (!expectedPress) fieldToLeave = getFocusedFieldOrFrame();
     const currentTarget = findCurrentTargetAt(x, y);
     const target = expectedPress ? expectedPress.target : currentTarget;
     const labels = target ? [target.label] : [];
@@ -210,6 +234,7 @@ export function installWrongElementTapGuard(
   });
 
   return {
+    leaveFieldAfterDroppedPress,
     findPressedElementMovement(x, y, timeSpans) {
       // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
@@ -224,7 +249,11 @@ export function installWrongElementTapGuard(
       const mayHaveShownCurrentTarget = (timeSpan: TimeSpan) =>
         layoutHistory.getPossibleSnapshots(timeSpan).map(findSeenTarget).some(isCurrentTarget) &&
         layoutHistory.getSureSnapshots(timeSpan).map(findSeenTarget).every(isCurrentTarget);
-      if (timeSpans.some(mayHaveShownCurrentTarget)) return expectPress(documentX, documentY, currentTarget);
+      fieldToLeave = timeSpans.every(({ from }) => focusedAt < from) ? getFocusedFieldOrFrame() : null;
+      if (timeSpans.some(mayHaveShownCurrentTarget)) {
+        if (fieldToLeave?.contains(unclobber(document).elementFromPoint(documentX, documentY))) fieldToLeave = null;
+        return expectPress(documentX, documentY, currentTarget);
+      }
       const possibleTargets = timeSpans.flatMap(layoutHistory.getPossibleSnapshots).map(findSeenTarget);
       const seenTarget = possibleTargets.at(-1);
       const isSeenTargetCertain = possibleTargets.every((target) => isSameTarget(target, seenTarget));
