@@ -5,6 +5,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
+import { ApiError } from "../../providers/api/api_error.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -132,4 +133,57 @@ test("imports notes only on players about whom the user has none", async () => {
     ["", "green"],
   ]);
   expect(toastTexts.join()).toContain("Imported 1 target and the notes of 1 other from");
+});
+
+test.each([
+  ["Use Ovik's", "", "Moved to Kova"],
+  ["Keep mine", "", "Sleeps at noon"],
+  ["Use Ovik's", "Pays well", "Pays well"],
+])(
+  "asks which note to keep if Ovik has another one: %s, new note during the import: '%s'",
+  async (answer, newNote, expectedNote) => {
+    await the("PlayerNotesController").setPlayerNote("7", "Sleeps at noon", "green");
+    await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" });
+    vi.spyOn(platform.http, "request").mockResolvedValue({
+      status: 200,
+      reason: "",
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode('{"targets":{"7":{"name":"Seven","note":"Moved to Kova","color":2}}}'),
+    });
+    vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
+    vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+    const onClose = vi.fn();
+    render(<TargetsSyncDialog onClose={onClose} />);
+    fireEvent.click(screen.getByText("Sync with Ovik"));
+    fireEvent.click(await screen.findByText("Import from Ovik"));
+    fireEvent.click(await screen.findByText(answer));
+    if (newNote) await the("PlayerNotesController").setPlayerNote("7", newNote, "green");
+    await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
+    expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note: expectedNote, color: "green" });
+  },
+);
+
+test("exports the imported notes after an import that has failed for one player", async () => {
+  await the("PlayerNotesController").setPlayerNote("7", "", "green");
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" });
+  let sentTargets: unknown;
+  vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body: sentBody }) => {
+    if (url.includes("/import/")) sentTargets = JSON.parse(String(sentBody)).targets;
+    const ovikResponse = url.includes("/import/")
+      ? '{"message":"No new targets added"}'
+      : '{"targets":{"7":{"name":"Seven","note":"Moved to Kova","color":1},"8":{"name":"Gone","note":"","color":0}}}';
+    const body = new TextEncoder().encode(ovikResponse);
+    return { status: 200, reason: "", headers: {}, setCookieHeaders: [], body };
+  });
+  vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(new ApiError({ errorId: 6 }));
+  render(<TargetsSyncDialog onClose={() => {}} />);
+  fireEvent.click(screen.getByText("Sync with Ovik"));
+  fireEvent.click(await screen.findByText("Import from Ovik"));
+  await vi.waitFor(() => expect(toastTexts.join()).toContain("the notes of 1 other from Ovik, 1 failed"));
+  await vi.waitFor(() => expect(screen.getByText("Export to Ovik")).toHaveProperty("disabled", false));
+  fireEvent.click(screen.getByText("Export to Ovik"));
+  await vi.waitFor(() => expect(sentTargets).toEqual({ 7: { note: "Moved to Kova", color: 1 } }));
 });

@@ -17,6 +17,7 @@ import { showDialog } from "../../providers/navigation.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "../../providers/targets/game_target_list.ts";
 import {
   compareTargetsWithOvik,
+  hasOtherTextAtOvik,
   hasOvikAddress,
   type OvikTargetComparisonRow,
   sendTargetsToOvik,
@@ -167,10 +168,13 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
 }
 
 /**
- * Adds the site's targets, and its notes on players about whom the user has none. The user's own notes stay: Ovik may
- * have older ones, and cuts long ones off. Continues when the dialog is closed.
+ * Adds the site's targets, and its notes on players about whom the user has none. With `replacesNotes`, other texts at
+ * Ovik replace the user's own. Continues when the dialog is closed.
  */
-async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[]): Promise<ToastRequest> {
+async function importOvikTargetsAndNotes(
+  rows: readonly OvikTargetComparisonRow[],
+  replacesNotes: boolean,
+): Promise<ToastRequest> {
   const newTargets = rows.flatMap(({ id, ovikNote, localNote }) =>
     ovikNote && !localNote
       ? [{ id: Number(id), notes: ovikNote.note, notesColor: toNoteColor(ovikNote.ovikColor) }]
@@ -186,14 +190,28 @@ async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[
       text: `Cancelled after ${importRun.processedCount} of ${importRun.totalCount} targets`,
       color: toastPalette.grey,
     };
-  const addedNoteCount = await the("PlayerNotesController").addMissingNotes(
-    rows.flatMap(({ id, name, ovikNote, localNote }) =>
+  const notes = the("PlayerNotesController");
+  const getOvikNotes = (notesRows: readonly OvikTargetComparisonRow[]) =>
+    notesRows.flatMap(({ id, name, ovikNote, localNote }) =>
       ovikNote && localNote
-        ? [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.ovikColor), playerName: name }]
+        ? [
+            {
+              playerId: id,
+              note: ovikNote.note,
+              // Keeps the user's own color, as the question is only about texts.
+              color: toNoteColor(localNote.ovikColor || ovikNote.ovikColor),
+              playerName: name,
+            },
+          ]
         : [],
-    ),
-  );
-  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(addedNoteCount, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
+    );
+  // Keeps notes that the user has written during the import, which may take minutes.
+  const isUnchanged = ({ id, localNote }: OvikTargetComparisonRow) =>
+    notes.getNoteForPlayer(id)?.note === localNote?.note;
+  const otherNotes = replacesNotes ? getOvikNotes(rows.filter(hasOtherTextAtOvik).filter(isUnchanged)) : [];
+  await notes.setNotesOfSeveralPlayers(otherNotes);
+  const noteCount = otherNotes.length + (await notes.addMissingNotes(getOvikNotes(rows)));
+  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(noteCount, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
   return { text, color: importRun.failedCount > 0 ? toastPalette.orange : toastPalette.green, seconds: 5 };
 }
 
@@ -207,6 +225,7 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
   const { runningImportProgress } = the("TargetsProvider").targetList;
   const [isExporting, setIsExporting] = useState(false);
   const [isImporting, setIsImporting] = useState(false);
+  const [isAskingForNotes, setIsAskingForNotes] = useState(false);
   const isMounted = useRef(true);
   useEffect(
     () => () => {
@@ -239,12 +258,21 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
     [mdiLinkVariant, inBothCount, "in both"],
     [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
-  const importTargets = async () => {
+  const otherTextRows = localAndOvikTargetRows.filter(hasOtherTextAtOvik);
+  const importTargets = async (replacesNotes: boolean) => {
+    setIsAskingForNotes(false);
     setIsImporting(true);
-    const resultToast = await importOvikTargetsAndNotes(localAndOvikTargetRows).finally(() => setIsImporting(false));
-    showToast(resultToast);
-    // After a failure, the dialog stays open, so that the user can try again.
-    if (isMounted.current && resultToast.color === toastPalette.green) onDone();
+    try {
+      const resultToast = await importOvikTargetsAndNotes(localAndOvikTargetRows, replacesNotes);
+      showToast(resultToast);
+      if (!isMounted.current) return;
+      if (resultToast.color === toastPalette.green) onDone();
+      // After a failure, the dialog stays open, so that the user can try again. Compares the lists again, as an export
+      // would otherwise send the notes from before the import.
+      else await refreshComparison();
+    } finally {
+      setIsImporting(false);
+    }
   };
   const exportTargets = async () => {
     setIsExporting(true);
@@ -280,19 +308,44 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
         loading={isImporting}
         disabled={isExporting || localAndOvikTargetRows.every(({ ovikNote }) => !ovikNote)}
         startIcon={<Icon path={mdiDownload} />}
-        onClick={() => unawaited(importTargets, "import from Ovik")}
+        onClick={() =>
+          otherTextRows.length > 0 ? setIsAskingForNotes(true) : unawaited(importTargets(false), "import from Ovik")
+        }
       >
         Import from Ovik
       </Button>
       <Button
         fullWidth
         variant="outlined"
-        disabled={isExporting || localAndOvikTargetRows.every(({ localNote }) => !localNote)}
+        disabled={isExporting || isImporting || localAndOvikTargetRows.every(({ localNote }) => !localNote)}
         startIcon={<Icon path={mdiUpload} />}
         onClick={() => unawaited(exportTargets, "export to Ovik")}
       >
         {isExporting ? "Exporting..." : "Export to Ovik"}
       </Button>
+      {isAskingForNotes && (
+        <KuvoDialog
+          title="Different notes"
+          onClose={() => setIsAskingForNotes(false)}
+          actions={
+            <>
+              <Button color="error" onClick={() => unawaited(importTargets(true), "import from Ovik")}>
+                Use Ovik's
+              </Button>
+              <Button onClick={() => unawaited(importTargets(false), "import from Ovik")}>Keep mine</Button>
+            </>
+          }
+        >
+          <p>Ovik has other notes than you about these players:</p>
+          {otherTextRows.map(({ id, name, ovikNote, localNote }) => (
+            <p key={id} style={{ marginTop: 12, overflowWrap: "anywhere" }}>
+              <b>{name}</b>: {ovikNote?.note}
+              <br />
+              <span className="k-quiet">Yours: {localNote?.note}</span>
+            </p>
+          ))}
+        </KuvoDialog>
+      )}
     </section>
   );
 });

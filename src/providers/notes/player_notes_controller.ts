@@ -71,12 +71,16 @@ export class PlayerNotesController {
   }
 
   /**
-   * Adds notes on players about whom the user has none yet, and returns their number. The user's own notes stay
-   * unchanged.
+   * Adds notes on players about whom the user has written nothing yet, and returns their number. The user's own texts
+   * and colors stay unchanged.
    */
   async addMissingNotes(newNotes: readonly NoteInput[]): Promise<number> {
     await this.whenLoaded;
-    const missingNotes = newNotes.filter((note) => !isEmptyNote(note) && !this.notes.has(note.playerId));
+    const missingNotes = newNotes.flatMap((newNote) => {
+      const ownNote = this.notes.get(newNote.playerId);
+      if (!ownNote) return isEmptyNote(newNote) ? [] : [newNote];
+      return ownNote.note === "" && newNote.note !== "" ? [{ ...newNote, color: ownNote.color }] : [];
+    });
     await this.setNotesOfSeveralPlayers(missingNotes);
     return missingNotes.length;
   }

@@ -73,17 +73,22 @@ test("keeps the user's own notes when importing a backup, and adds missing ones"
   const targets = await createProviderWith("1");
   await notes.setPlayerNote("1", "Now in hospital until May", "red");
   await notes.setPlayerNote("3", "Helped me", "");
+  // Only marked with a color.
+  await notes.setPlayerNote("4", "", "orange");
   const backup = [
     { id: 1, notes: "Strong", notesColor: "green" },
     { id: 2, notes: "Easy", notesColor: "" },
     // A player who isn't in the list yet.
     { id: 3, notes: "Attacks everybody", notesColor: "red" },
+    { id: 4, notes: "Sleeps at noon", notesColor: "green" },
   ];
-  const getNoteTexts = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
+  const getNoteTexts = () => ["1", "2", "3", "4"].map((id) => notes.getNoteForPlayer(id)?.note);
+  const expectedTexts = ["Now in hospital until May", "Easy", "Helped me", "Sleeps at noon"];
   await targets.importTargets(backup);
-  expect(getNoteTexts()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
+  expect(getNoteTexts()).toEqual(expectedTexts);
+  expect(notes.getNoteForPlayer("4")?.color).toBe("orange");
   await targets.importTargets(backup, true);
-  expect(getNoteTexts()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
+  expect(getNoteTexts()).toEqual(expectedTexts);
 });
 
 test("stops an import when the list is cleared or the user changes, and ignores the former user's fights", async () => {

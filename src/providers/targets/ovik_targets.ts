@@ -33,6 +33,10 @@ const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByO
 /** Shortens a note to the length that Ovik accepts. */
 const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : note);
 
+/** Returns whether Ovik has another text about a target than the user, not only the beginning of the same one. */
+export const hasOtherTextAtOvik = ({ ovikNote, localNote }: OvikTargetComparisonRow): boolean =>
+  Boolean(localNote?.note && !localNote.note.startsWith(ovikNote?.note ?? ""));
+
 /** Returns whether the host's configuration contains an address of the Ovik site. */
 export const hasOvikAddress = () => hasServiceAddress("ovik");
 
