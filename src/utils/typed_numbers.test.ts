@@ -10,7 +10,7 @@ test.each([
   ["1,234.5", null, 1234.5],
   ["1.5", null, 1.5],
   ["1,5", null, 1.5],
-  ["-5", null, -5],
+  ["-5", -5, -5],
   ["1e3", null, null],
   ["1.5k", null, null],
   ["", null, null],
@@ -21,6 +21,8 @@ test.each([
 test.each([
   [" ", null, "Cannot be empty!"],
   ["x", null, "Invalid value!"],
+  ["-50", null, "Invalid value!"],
+  ["-0", null, "Invalid value!"],
   ["9", null, "Min is 10!"],
   ["1,001", null, "Max is 1000!"],
   ["1,000", 1000, ""],

@@ -1,10 +1,10 @@
 /**
- * Reads a whole number as users type or paste it, such as "$1,250,000", "1 250 000" or "5%". Returns null for any other
- * text, also for "1,5" and for "1.250", which some users mean as 1250.
+ * Reads a whole number as users type or paste it, such as "$1,250,000", "1 250 000", "-500" or "5%". Returns null for
+ * any other text, also for "1,5" and for "1.250", which some users mean as 1250.
  */
 export function parseTypedInteger(text: string): number | null {
   const number = text.replace(/[$%\s]/g, "");
-  if (!/^(\d+|\d{1,3}(,\d{3})+)$/.test(number)) return null;
+  if (!/^-?(\d+|\d{1,3}(,\d{3})+)$/.test(number)) return null;
   const value = Number(number.replaceAll(",", ""));
   return Number.isSafeInteger(value) ? value : null;
 }
@@ -33,7 +33,9 @@ export function readTypedNumber(
   }: TypedNumberRules,
 ): { value: number | null; error: string } {
   const value = parseTypedInteger(text);
-  if (value === null) return { value, error: text.trim() === "" ? emptyError : invalidError };
+  // A sign is a typing mistake where no negative number is allowed.
+  if (value === null || (min >= 0 && text.includes("-")))
+    return { value: null, error: text.trim() === "" ? emptyError : invalidError };
   if (value < min) return { value: null, error: tooLowError };
   return value > max ? { value: null, error: tooHighError } : { value, error: "" };
 }

@@ -11,6 +11,8 @@ test.each([
   ["|250,000", "1234", addThousandsSeparators, "1,234,250,000"],
   ["|250,000", "01", addThousandsSeparators, "1,250,000"],
   ["|", "00", addThousandsSeparators, "0"],
+  ["-|", "1500", addThousandsSeparators, "-1,500"],
+  ["$-|", "1500", addThousandsSeparators, "-1,500"],
   ["12.|34", "56", removeThirdDecimal, "12.56"],
   ["1|2.34", "x5", ({ value }: HTMLInputElement) => value.replace("x", ""), "152.34"],
   ["|100", "50", limitToThreeDigits, "501"],

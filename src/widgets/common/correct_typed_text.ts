@@ -54,5 +54,6 @@ export function addThousandsSeparators({ value, selectionEnd }: TextField): stri
   const cursor = selectionEnd ?? value.length;
   const digitsBeforeCursor = value.slice(0, cursor).replace(/\D/g, "").replace(/^0+/, "");
   const digits = digitsBeforeCursor + value.slice(cursor).replace(/\D/g, "");
-  return (digits || "0").replace(/\B(?=(\d{3})+$)/g, ",");
+  const sign = value.includes("-") ? "-" : "";
+  return sign + (digits || "0").replace(/\B(?=(\d{3})+$)/g, ",");
 }

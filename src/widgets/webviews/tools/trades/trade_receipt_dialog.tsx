@@ -5,7 +5,7 @@ import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
-import { parseTypedInteger, readTypedNumber } from "../../../../utils/typed_numbers.ts";
+import { readTypedNumber } from "../../../../utils/typed_numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { NumberField } from "../../../common/number_field.tsx";
@@ -36,7 +36,7 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
     for (const { itemId, price } of receiptItems ?? []) {
       const typedPrice = typedPrices.get(itemId);
       if (typedPrice === undefined) continue;
-      const newPrice = parseTypedInteger(typedPrice);
+      const newPrice = readTypedNumber(typedPrice, {}).value;
       if (newPrice === null) {
         setErrorMessage("All prices must be valid non-negative integers.");
         return;

@@ -20,7 +20,8 @@ interface Props {
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
 export function DistributionDialog({ total, savedShares, onUserShareSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ shareIndex: 0, text: "" });
-  const shareRules = { max: total, emptyError: "", tooHighError: "Not enough money!" };
+  // Whoever has taken out more than their share has a negative one.
+  const shareRules = { min: Number.NEGATIVE_INFINITY, max: total, emptyError: "", tooHighError: "Not enough money!" };
   const { value: validAmount, error } = readTypedNumber(typedShare.text, shareRules);
   const otherShare = validAmount === null ? null : total - validAmount;
   const playerShare = typedShare.shareIndex === 0 ? validAmount : otherShare;
@@ -33,7 +34,10 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
         label={label}
         placeholder={formatDollars(savedShare ?? 0)}
         text={isTypedShare ? typedShare.text : otherShare === null ? "" : formatInteger(otherShare)}
-        error={isTypedShare ? error : ""}
+        // A single minus is the beginning of a negative share.
+        error={isTypedShare && typedShare.text !== "-" ? error : ""}
+        // The number keyboards of some phones have no minus.
+        inputAttributes={{ inputMode: "text" }}
         onTextChange={(text) => setTypedShare({ shareIndex, text })}
       />
     );
