@@ -67,7 +67,8 @@ export function keepGameDataUpdated(
   };
 }
 
-const isGameOnScreen = () =>
+/** Whether the user sees the game's pages, maybe beside the app. */
+export const isGameOnScreen = () =>
   find("WebViewProvider")?.isBrowserOnScreen || find("Navigation")?.currentRouteName === "WebViewPanic";
 
 /**

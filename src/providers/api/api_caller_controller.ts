@@ -1,4 +1,5 @@
 import { find } from "../../config/registry.ts";
+import { isGameOnScreen } from "../../services/game_actions.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
@@ -18,9 +19,10 @@ import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 const maxAppCallsPerMinute = 95;
 /**
  * Maximum number of calls per minute at which updates of many players continue. The rest is for what the user looks
- * at meanwhile.
+ * at meanwhile. The second limit applies while the user plays, as fights need more calls.
  */
-const maxCallsPerMinuteBeforeBulkPause = 60;
+const maxCallsPerMinuteBeforeBulkPause = 65;
+const maxCallsPerMinuteBeforeBulkPauseBesideGame = 60;
 /**
  * Maximum number of calls per minute at which urgent calls continue. More than for updates of many players, as the user
  * waits for an alert or acts on the result, also while fighting.
@@ -155,7 +157,15 @@ export class ApiCallerController {
    */
   get canSendBulkCall(): boolean {
     this._dropOldCallTimestamps(clock.now());
-    return this._callTimestamps.length < maxCallsPerMinuteBeforeBulkPause;
+    return this._callTimestamps.length < this._bulkCallLimit;
+  }
+  private get _bulkCallLimit(): number {
+    return this._hasRecentRefusal || isGameOnScreen()
+      ? maxCallsPerMinuteBeforeBulkPauseBesideGame
+      : maxCallsPerMinuteBeforeBulkPause;
+  }
+  private get _hasRecentRefusal(): boolean {
+    return clock.getMsSince(this._lastRefusedAt) < rateWindowSeconds * 1000;
   }
   /**
    * Whether an urgent call may be sent beside the game: a stakeout's check, or the user's status after each medical
@@ -163,7 +173,7 @@ export class ApiCallerController {
    * tools then need more calls, and the game would also refuse what the user looks at.
    */
   get canSendUrgentCall(): boolean {
-    if (clock.getMsSince(this._lastRefusedAt) < rateWindowSeconds * 1000) return this.canSendBulkCall;
+    if (this._hasRecentRefusal) return this.canSendBulkCall;
     this._dropOldCallTimestamps(clock.now());
     return this._callTimestamps.length < maxCallsPerMinuteBeforeUrgentPause;
   }
@@ -174,13 +184,11 @@ export class ApiCallerController {
   getMinSecondsForBulkCalls(callCount: number): number {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
-    const callIndex = this._callTimestamps.length + callCount - maxCallsPerMinuteBeforeBulkPause - 1;
+    const limit = this._bulkCallLimit;
+    const callIndex = this._callTimestamps.length + callCount - limit - 1;
     if (callIndex < 0) return 0;
-    const earlierCallAt = this._callTimestamps[callIndex % maxCallsPerMinuteBeforeBulkPause] ?? now;
-    return (
-      (Math.floor(callIndex / maxCallsPerMinuteBeforeBulkPause) + 1) * rateWindowSeconds -
-      getSecondsBetween(earlierCallAt, now)
-    );
+    const earlierCallAt = this._callTimestamps[callIndex % limit] ?? now;
+    return (Math.floor(callIndex / limit) + 1) * rateWindowSeconds - getSecondsBetween(earlierCallAt, now);
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
+import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -96,7 +97,8 @@ test("shares one request between a card's refresh and the list's", async () => {
   ]);
 });
 
-test("leaves part of the request limit to the page in front", async () => {
+test("leaves part of the request limit to the game's pages beside the app", async () => {
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
   registerAndInitInstance("UserController", { apiKey: "" } as never);
   const apiCaller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   const requestTimes: number[] = [];
@@ -114,6 +116,9 @@ test("leaves part of the request limit to the page in front", async () => {
   await passSeconds(30);
   expect(run).toMatchObject({ processedCount: 60, isHoldingBackRequests: true, isPausedByRequestLimit: false });
   expect(apiCaller.getMinSecondsForBulkCalls(60)).toBe(30);
+  registerMock("WebViewProvider", { isBrowserOnScreen: false });
+  expect(apiCaller.canSendBulkCall).toBe(true);
+  registerMock("WebViewProvider", { isBrowserOnScreen: true });
   // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await fetchPlayer();
   await passSeconds(300);

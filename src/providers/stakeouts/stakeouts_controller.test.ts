@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
 import { Life } from "../../models/profile/shared_blocks.ts";
@@ -9,7 +9,7 @@ import { clock, taskTicker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
-import { ApiError } from "../api/api_error.ts";
+import { ApiError, tooManyRequestsErrorId } from "../api/api_error.ts";
 import { stakeoutKinds } from "./stakeout_kinds.ts";
 import { StakeoutsController } from "./stakeouts_controller.ts";
 
@@ -237,6 +237,28 @@ test("updates all players before alerts are enabled again, and reports a failure
   getProfile.mockResolvedValue(new ApiError());
   await stakeouts.enableStakeOuts();
   expect([stakeouts.stakeoutsEnabled, toasts]).toEqual([true, [expect.stringContaining("could not be updated")]]);
+});
+
+test.each([
+  ["no error if others need the calls", false, 0, []],
+  ["an error if the game refuses all calls", true, 1, [expect.stringContaining("could not be updated")]],
+])("enables alerts after 20 seconds without an update, and reports %s", async (_, canSendBulkCall, calls, texts) => {
+  const stakeouts = await startController(createStoredStakeout("1"));
+  stakeouts.disableStakeouts();
+  registerMock("ApiCallerController", { canSendBulkCall });
+  getProfile.mockResolvedValue(new ApiError({ errorId: tooManyRequestsErrorId }));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const enabling = stakeouts.enableStakeOuts();
+  await waitForPromises();
+  vi.advanceTimersByTime(20_000);
+  await enabling;
+  expect([stakeouts.stakeoutsEnabled, getProfile.mock.calls.length, toasts]).toEqual([true, calls, texts]);
+
+  registerMock("ApiCallerController", { canSendUrgentCall: true });
+  getProfile.mockImplementation(async (id) => createProfile(id));
+  await passSeconds(30);
+  expect([stakeouts.stakeoutList.getPlayer(1), shownAlerts]).toMatchObject([{ status: { state: "Okay" } }, []]);
 });
 
 test("adds a player once, without alerts, and loads lists in the old format", async () => {

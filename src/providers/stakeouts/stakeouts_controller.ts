@@ -55,7 +55,10 @@ export class StakeoutsController {
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   #lastRequestNumber = 0;
   readonly #playerIdsBeingChecked = new Set<string>();
-  /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
+  /**
+   * Players who weren't watched before, or couldn't be updated when stakeouts were enabled. Their next fetch only records
+   * their state, and triggers no alert.
+   */
   readonly #newlyWatchedIds = new Set<string>();
   #stopCheckTimer: (() => void) | undefined;
 
@@ -109,7 +112,12 @@ export class StakeoutsController {
       await withTimeout(refreshRun.whenFinished, maxEnablingWaitMs, new Error("The game takes its time")).catch(
         refreshRun.stop,
       );
-      if (refreshRun.totalCount === 0 || refreshRun.updatedCount > 0) return;
+      // Players who couldn't be updated may have changed before. Their next fetch triggers no alert either.
+      for (const { id, lastFetch } of outdatedStakeouts)
+        if (this.stakeoutList.getPlayer(Number(id))?.lastFetch === lastFetch) this.#newlyWatchedIds.add(id);
+      const { updatedCount, failedCount, isSlowedDownAfterFailure } = refreshRun;
+      // Without a failure, the run only waited for its turn, as others needed the calls.
+      if (updatedCount > 0 || (failedCount === 0 && !isSlowedDownAfterFailure)) return;
       showToast({
         text: "Stakeouts have been enabled but targets could not be updated (API returned error).\n\nBe aware that you might get false notifications when API information is regained.",
         color: toastPalette.orange,
