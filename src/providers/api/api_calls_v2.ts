@@ -30,6 +30,9 @@ function getDataOrNull<T>(response: T | null | ApiError, noDataMessage: string):
   return null;
 }
 
+/** The API key that has no access to other players' statistics, bazaar or job. */
+let keyForShortProfiles: string | undefined;
+
 /** All requests to version 2 of the game's API. None of them throws. Null means that there is no data. */
 export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
@@ -49,8 +52,18 @@ export const ApiCallsV2 = {
     id: string;
     isQueuedAtFront?: boolean;
   }): Promise<OtherProfileKuvo | ApiError> {
-    const selections = "profile,personalstats,bazaar,faction,job,icons";
-    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isQueuedAtFront);
+    const requestProfile = (isShort: boolean) => {
+      const selections = isShort ? "profile,faction,icons" : "profile,personalstats,bazaar,faction,job,icons";
+      return sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isQueuedAtFront);
+    };
+    const { apiKey } = the("UserController");
+    const isShort = apiKey === keyForShortProfiles;
+    let reply = await requestProfile(isShort);
+    // A short profile still tells who is in hospital.
+    if (!isShort && reply instanceof ApiError && reply.isAccessDenied) {
+      if (reply.affectsAllRequests) keyForShortProfiles = apiKey;
+      reply = await requestProfile(true);
+    }
     if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedRefusalError();
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },

@@ -240,6 +240,17 @@ test("sends the right address and headers for each request", async () => {
   expect(requests[4]?.headers).toEqual({ Authorization: `ApiKey ${apiKey}` });
 });
 
+test("requests less about other players once the key has no access to their statistics", async () => {
+  respond = ({ url }) => ({
+    body: url.includes("personalstats")
+      ? '{"error":{"code":16,"error":"No access"}}'
+      : '{"profile":{"id":4,"status":{"state":"Hospital"}}}',
+  });
+  for (let n = 0; n < 2; n++)
+    expect(await ApiCallsV2.getOtherUserProfile_v2({ id: "4" })).toMatchObject({ statusState: "Hospital" });
+  expect(requests).toHaveLength(3);
+});
+
 test("sends no request without an API key or with an invalid id", async () => {
   expect(await ApiCallsV1.getTarget("1?selections=money&x=")).toMatchObject({ errorId: 6 });
   Object.assign(find("UserController")!, { apiKey: "" });

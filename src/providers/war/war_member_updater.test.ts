@@ -337,6 +337,22 @@ test("takes only additional details from a profile that arrives after newer data
   ]);
 });
 
+test("keeps a member's estimated stats if the API key has no access to the statistics any more", async () => {
+  const requestProfile = ApiCallsV2.getOtherUserProfile_v2;
+  const { memberId } = war.members[0]!;
+  await war.memberUpdater.updateMember(memberId);
+  const { statsEstimated, statsComparisonSuccess } = war.getMember(memberId)!;
+  vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(async (options) => {
+    const profile = await requestProfile(options);
+    return profile instanceof ApiError ? profile : { ...profile, personalStats: null };
+  });
+  expect(await war.memberUpdater.updateMember(memberId)).toBe(true);
+  expect([war.getMember(memberId), statsEstimated]).toMatchObject([
+    { statsEstimated, statsComparisonSuccess },
+    expect.stringMatching(/\d/),
+  ]);
+});
+
 test("learns from the profile for an attack page that somebody else has beaten the member", async () => {
   registerAndInitInstance("WarController", war);
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;

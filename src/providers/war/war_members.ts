@@ -130,9 +130,10 @@ export function updateMemberFromProfile(
     bountyAmount: parseBountyAmountFromIcon(profile.bountyText),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    statsEstimated: estimateStatsFromProfile(profile),
-    statsComparisonSuccess: memberItemCounts !== null && ownItemCounts !== null,
+    // Without access to the member's statistics, e.g. with a new API key, the former ones stay.
     ...(memberItemCounts && {
+      statsEstimated: estimateStatsFromProfile(profile),
+      statsComparisonSuccess: ownItemCounts !== null,
       memberXanax: memberItemCounts.xanax,
       memberRefill: memberItemCounts.refills,
       memberEnhancement: memberItemCounts.statEnhancers,

@@ -56,7 +56,7 @@ function ProfileSummaryList({
       {trainingComparison ? (
         <TrainingComparisonRows training={trainingComparison} />
       ) : (
-        <p className="st-row">Your own counts for comparison are missing</p>
+        <p className="st-row">Counts for comparison are missing</p>
       )}
       <p className="st-row">
         <span>&gt; Estimated stats:</span>

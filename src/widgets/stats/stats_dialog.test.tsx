@@ -51,7 +51,7 @@ test(`loads the estimate from the game if there is no spy report, and explains w
   await openStatsDialog([], { factionName: "Fox", lastActionRelative: "now", estimate: "", trainingComparison: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();
-  expect(screen.getByText("Your own counts for comparison are missing")).toBeTruthy();
+  expect(screen.getByText("Counts for comparison are missing")).toBeTruthy();
   fireEvent.click(getTab(/Spied/));
   expect([toasts, getTab(/Estimated/).getAttribute("aria-selected")]).toEqual([["No spy record available!"], "true"]);
 });
