@@ -89,7 +89,11 @@ async function fetchLootLevel(bossId: string, level: number, apiKey: string): Pr
 async function fetchRangersAttack(): Promise<CurrentEvent> {
   const schedule = await fetchRangersSchedule();
   if (!schedule) throw new Error("The service refuses the request");
-  const { scheduledAttackAtMs } = schedule;
+  const { scheduledAttackAtMs, isUnscheduledAttackOngoing } = schedule;
+  if (isUnscheduledAttackOngoing) {
+    const texts = getRangersAttackTexts(schedule, "");
+    return { texts: { ...texts, body: `Already under way! ${texts.body}` } };
+  }
   if (scheduledAttackAtMs === 0) return { isOver: true };
   const { timeFormat, timeZone } = await readTimeSettings();
   const { formatHour } = new TimeFormatter(new Date(scheduledAttackAtMs), timeFormat, timeZone);

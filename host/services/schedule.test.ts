@@ -300,7 +300,7 @@ test.each<
   [
     string,
     CheckedReminderEvent,
-    { state?: string; until?: number; attackAt?: number; checkedAt?: number },
+    { state?: string; until?: number; attackAt?: number; isAttackOngoing?: boolean; checkedAt?: number },
     number | string | null,
   ]
 >([
@@ -324,7 +324,14 @@ test.each<
   ["an attack on bosses hasn't changed", rangersAttack, { attackAt: 2 }, "Order: Drizzle"],
   ["an attack on bosses was postponed", rangersAttack, { attackAt: 20 }, 19],
   ["an attack on bosses was cancelled", rangersAttack, { attackAt: undefined }, null],
-])("tells the truth if %s", async (_, checkedEvent, { state, until = 0, attackAt, checkedAt = 1 }, expected) => {
+  [
+    "an attack on bosses has begun early",
+    rangersAttack,
+    { isAttackOngoing: true },
+    "Already under way! Order: Drizzle",
+  ],
+])("tells the truth if %s", async (_, checkedEvent, currentState, expected) => {
+  const { state, until = 0, attackAt, isAttackOngoing = false, checkedAt = 1 } = currentState;
   const toSeconds = (minutes: number) => (noon + minutes * minute) / 1000;
   const status = { state, until: until && toSeconds(until), description: state };
   const target = targetModelFromJson(JSON.stringify({ player_id: 101, name: "Foe", status }));
@@ -335,7 +342,7 @@ test.each<
     "loot/hospital": { 4: toSeconds(2 - minutesToLevel3) },
   };
   device.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
-  const time = { clear: attackAt ? toSeconds(attackAt) : 0, attack: false };
+  const time = { clear: attackAt ? toSeconds(attackAt) : 0, attack: isAttackOngoing };
   const schedule = { time, npcs: { 4: { name: "Drizzle", clear: true } }, order: [4] };
   device.http.request = async () => ({
     status: 200,

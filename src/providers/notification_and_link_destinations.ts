@@ -65,7 +65,7 @@ const destinationGettersByPayloadPattern: [
       lootRangersAttack: {
         ids: ids!.split(","),
         names: names!.split(",").map(unescapeSeparators),
-        note: `Attacks due to commence at ${unescapeSeparators(time!)}!`,
+        note: time ? `Attacks due to commence at ${unescapeSeparators(time)}!` : "The attack is under way!",
       },
     }),
   ],

@@ -31,7 +31,10 @@ export async function fetchRangersSchedule(): Promise<LootRangersSchedule | unde
 /** Escapes "-", "," and "%": notification payloads use "-" and "," as separators. */
 const escapePayloadText = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
-/** Returns the text of the reminder of an attack, and the data with which a tap on it opens the bosses. */
+/**
+ * Returns the text of the reminder of an attack, and the data with which a tap on it opens the bosses. `attackTimeText`:
+ * empty if the attack is under way.
+ */
 export function getRangersAttackTexts({ npcsInAttackOrder }: LootRangersSchedule, attackTimeText: string) {
   const bossNames = npcsInAttackOrder.map(({ name }) => name);
   return {

@@ -177,11 +177,13 @@ test("updates reminders when a boss's time changes, but keeps their original lea
     lootRangersAttack: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 
-  // Checks that the attack reminder stays while the schedule is unavailable, and is removed once the schedule lists no
-  // attack.
-  scheduleResponse = null;
-  await pageState.load();
-  expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
+  // Checks that the attack reminder stays while the schedule is unavailable or the attack has begun early, and is removed
+  // once the schedule lists no attack.
+  for (const response of [null, createSchedule(0, true)]) {
+    scheduleResponse = response;
+    await pageState.load();
+    expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
+  }
   scheduleResponse = createSchedule(0);
   await pageState.load();
   expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(false);

@@ -62,8 +62,11 @@ export function createLootReminders(lootData: LootDataSource): RemindersForEvent
    * is no such event.
    */
   function getEventTime(subject: number): number | null | undefined {
-    if (subject === rangersAttackReminderId)
-      return lootData.rangersSchedule ? lootData.rangersSchedule.scheduledAttackAtMs || null : undefined;
+    if (subject === rangersAttackReminderId) {
+      const schedule = lootData.rangersSchedule;
+      // An attack that has begun early has no time in the schedule, but its reminder stays.
+      return !schedule || schedule.isUnscheduledAttackOngoing ? undefined : schedule.scheduledAttackAtMs || null;
+    }
     const { id, level } = parseLevelReminderId(subject);
     const boss = lootData.getBoss(id);
     return boss && getLevelStartMs(boss.hospout, level);
