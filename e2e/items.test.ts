@@ -29,14 +29,19 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
   await page.getByText("PINNED ITEMS").waitFor();
   await expect.poll(() => page.getByRole("article").first().getAttribute("aria-label")).toBe("Ball of String");
 
-  await page.locator("main").evaluate((list) => list.scrollTo({ top: 3000 }));
   const getVisibleCards = () =>
     page
       .getByRole("article")
       .evaluateAll((cards) =>
         cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
       );
-  await expect.poll(getVisibleCards).not.toContain("Bag of Rivets");
+  // Scrolls again if the list wasn't complete yet.
+  const scrollDownAndCheckCards = async () => {
+    await page.locator("main").evaluate((list) => list.scrollTo({ top: 3000 }));
+    const cardNames = await getVisibleCards();
+    return cardNames.length > 2 && !cardNames.includes("Bag of Rivets");
+  };
+  await expect.poll(scrollDownAndCheckCards).toBe(true);
   // Waits until the visible cards accept taps, which they don't right after they have appeared.
   await getCard((await getVisibleCards())[1]!).tap({ trial: true });
   const [cardAbove, openedCard, cardBelow] = (await getVisibleCards()) as [string, string, string];
