@@ -190,28 +190,19 @@ async function importOvikTargetsAndNotes(
       text: `Cancelled after ${importRun.processedCount} of ${importRun.totalCount} targets`,
       color: toastPalette.grey,
     };
-  const notes = the("PlayerNotesController");
-  const getOvikNotes = (notesRows: readonly OvikTargetComparisonRow[]) =>
-    notesRows.flatMap(({ id, name, ovikNote, localNote }) =>
+  // Keeps texts that the user has changed during the import, which may take minutes.
+  const replaceableTexts = new Map(
+    rows.flatMap((row) => (replacesNotes && hasOtherTextAtOvik(row) ? [[row.id, row.localNote!.note]] : [])),
+  );
+  const addedNoteCount = await the("PlayerNotesController").addMissingNotes(
+    rows.flatMap(({ id, name, ovikNote, localNote }) =>
       ovikNote && localNote
-        ? [
-            {
-              playerId: id,
-              note: ovikNote.note,
-              // Keeps the user's own color, as the question is only about texts.
-              color: toNoteColor(localNote.ovikColor || ovikNote.ovikColor),
-              playerName: name,
-            },
-          ]
+        ? [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.ovikColor), playerName: name }]
         : [],
-    );
-  // Keeps notes that the user has written during the import, which may take minutes.
-  const isUnchanged = ({ id, localNote }: OvikTargetComparisonRow) =>
-    notes.getNoteForPlayer(id)?.note === localNote?.note;
-  const otherNotes = replacesNotes ? getOvikNotes(rows.filter(hasOtherTextAtOvik).filter(isUnchanged)) : [];
-  await notes.setNotesOfSeveralPlayers(otherNotes);
-  const noteCount = otherNotes.length + (await notes.addMissingNotes(getOvikNotes(rows)));
-  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(noteCount, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
+    ),
+    replaceableTexts,
+  );
+  const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(addedNoteCount, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
   return { text, color: importRun.failedCount > 0 ? toastPalette.orange : toastPalette.green, seconds: 5 };
 }
 

@@ -72,17 +72,22 @@ export class PlayerNotesController {
 
   /**
    * Adds notes on players about whom the user has written nothing yet, and returns their number. The user's own texts
-   * and colors stay unchanged.
+   * and colors stay unchanged, except `replaceableTexts`: texts by player id that a new one may replace.
    */
-  async addMissingNotes(newNotes: readonly NoteInput[]): Promise<number> {
+  async addMissingNotes(
+    newNotes: readonly NoteInput[],
+    replaceableTexts: ReadonlyMap<string, string> = new Map(),
+  ): Promise<number> {
     await this.whenLoaded;
-    const missingNotes = newNotes.flatMap((newNote) => {
+    const addedNotes = newNotes.flatMap((newNote) => {
       const ownNote = this.notes.get(newNote.playerId);
       if (!ownNote) return isEmptyNote(newNote) ? [] : [newNote];
-      return ownNote.note === "" && newNote.note !== "" ? [{ ...newNote, color: ownNote.color }] : [];
+      const canReplaceText = ownNote.note === "" || ownNote.note === replaceableTexts.get(newNote.playerId);
+      const color = ownNote.color === noColorCode ? newNote.color : ownNote.color;
+      return canReplaceText && newNote.note !== "" ? [{ ...newNote, color }] : [];
     });
-    await this.setNotesOfSeveralPlayers(missingNotes);
-    return missingNotes.length;
+    await this.setNotesOfSeveralPlayers(addedNotes);
+    return addedNotes.length;
   }
 
   /** Restores a note that was just removed, unless the user has written a new one since. */
